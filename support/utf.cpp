@@ -1,0 +1,154 @@
+#include "support/utf.h"
+
+#include <cstring>
+
+namespace quillmere::utf {
+
+namespace {
+
+/// The length of the valid sequence at `position`, or 0; then `skip` is the length of the maximal invalid subpart.
+std::size_t valid_sequence(std::string_view bytes, std::size_t position, std::size_t& skip) {
+    const auto at = [&](std::size_t index) {
+        return index < bytes.size() ? static_cast<unsigned char>(bytes[index]) : 0u;
+    };
+    const unsigned lead = at(position);
+    skip = 1;
+    if (lead < 0x80) return 1;
+    unsigned low = 0x80, high = 0xBF;
+    std::size_t length;
+    if (lead >= 0xC2 && lead <= 0xDF) {
+        length = 2;
+    } else if (lead >= 0xE0 && lead <= 0xEF) {
+        length = 3;
+        if (lead == 0xE0) low = 0xA0;
+        if (lead == 0xED) high = 0x9F;
+    } else if (lead >= 0xF0 && lead <= 0xF4) {
+        length = 4;
+        if (lead == 0xF0) low = 0x90;
+        if (lead == 0xF4) high = 0x8F;
+    } else {
+        return 0;
+    }
+    for (std::size_t i = 1; i < length; ++i, low = 0x80, high = 0xBF) {
+        if (at(position + i) < low || at(position + i) > high) return skip = i, 0;
+    }
+    return length;
+}
+
+}
+
+void append(std::string& text, char32_t point) {
+    if (point < 0x80) {
+        text += static_cast<char>(point);
+    } else if (point < 0x800) {
+        text += {static_cast<char>(0xC0 | point >> 6), static_cast<char>(0x80 | (point & 0x3F))};
+    } else if (point < 0x10000) {
+        text += {static_cast<char>(0xE0 | point >> 12), static_cast<char>(0x80 | (point >> 6 & 0x3F)),
+                 static_cast<char>(0x80 | (point & 0x3F))};
+    } else {
+        text += {static_cast<char>(0xF0 | point >> 18), static_cast<char>(0x80 | (point >> 12 & 0x3F)),
+                 static_cast<char>(0x80 | (point >> 6 & 0x3F)), static_cast<char>(0x80 | (point & 0x3F))};
+    }
+}
+
+void append_unit(std::string& text, char16_t unit) {
+    const std::size_t size = text.size();
+    if (is_trail_surrogate(unit) && size >= 3 && text[size - 3] == '\xED' &&
+        static_cast<unsigned char>(text[size - 2]) >= 0xA0 && static_cast<unsigned char>(text[size - 2]) < 0xB0) {
+        std::size_t position = size - 3;
+        const char32_t lead = next(text, position);
+        text.resize(size - 3);
+        return append(text, join_surrogates(lead, unit));
+    }
+    append(text, unit);
+}
+
+void append_text(std::string& text, std::string_view more) {
+    if (more.size() >= 3 && more[0] == '\xED' && static_cast<unsigned char>(more[1]) >= 0xB0) {
+        std::size_t position = 0;
+        append_unit(text, static_cast<char16_t>(next(more, position)));
+        more.remove_prefix(3);
+    }
+    text += more;
+}
+
+char32_t next(std::string_view text, std::size_t& position) {
+    const auto* bytes = reinterpret_cast<const unsigned char*>(text.data()) + position;
+    if (bytes[0] < 0x80) return ++position, bytes[0];
+    if (bytes[0] < 0xE0) return position += 2, (bytes[0] & 0x1F) << 6 | (bytes[1] & 0x3F);
+    if (bytes[0] < 0xF0) return position += 3, (bytes[0] & 0xF) << 12 | (bytes[1] & 0x3F) << 6 | (bytes[2] & 0x3F);
+    return position += 4, (bytes[0] & 7) << 18 | (bytes[1] & 0x3F) << 12 | (bytes[2] & 0x3F) << 6 | (bytes[3] & 0x3F);
+}
+
+std::size_t utf16_length(std::string_view text) {
+    std::size_t units = 0;
+    for (const char byte : text) units += (static_cast<unsigned char>(byte) & 0xC0) != 0x80;
+    for (const char byte : text) units += static_cast<unsigned char>(byte) >= 0xF0;
+    return units;
+}
+
+std::u16string to_utf16(std::string_view text) {
+    std::u16string units;
+    units.reserve(text.size());
+    for (std::size_t position = 0; position < text.size();) {
+        const char32_t point = next(text, position);
+        if (point < 0x10000) {
+            units += static_cast<char16_t>(point);
+        } else {
+            units += {static_cast<char16_t>(0xD7C0 + (point >> 10)), static_cast<char16_t>(0xDC00 | (point & 0x3FF))};
+        }
+    }
+    return units;
+}
+
+std::string from_utf16(std::u16string_view units) {
+    std::string text;
+    text.reserve(units.size());
+    for (const char16_t unit : units) append_unit(text, unit);
+    return text;
+}
+
+bool is_ascii(std::string_view text) {
+    std::uint64_t high = 0, word;
+    std::size_t position = 0;
+    for (; position + 8 <= text.size(); position += 8) {
+        std::memcpy(&word, text.data() + position, 8);
+        high |= word;
+    }
+    for (; position < text.size(); ++position) high |= static_cast<unsigned char>(text[position]);
+    return (high & 0x8080808080808080) == 0;
+}
+
+bool is_valid_utf8(std::string_view bytes) {
+    for (std::size_t position = 0, skip; position < bytes.size();) {
+        const std::size_t length = valid_sequence(bytes, position, skip);
+        if (length == 0) return false;
+        position += length;
+    }
+    return true;
+}
+
+std::string to_valid_utf8(std::string_view bytes) {
+    std::string text;
+    text.reserve(bytes.size());
+    for (std::size_t position = 0, skip; position < bytes.size();) {
+        if (const std::size_t length = valid_sequence(bytes, position, skip)) {
+            text += bytes.substr(position, length);
+            position += length;
+        } else {
+            append(text, replacement);
+            position += skip;
+        }
+    }
+    return text;
+}
+
+std::string to_well_formed(std::string_view text) {
+    std::string result(text);
+    for (std::size_t at = 0; (at = result.find('\xED', at)) != result.npos; at += 3) {
+        if (static_cast<unsigned char>(result[at + 1]) >= 0xA0) result.replace(at, 3, "\xEF\xBF\xBD");
+    }
+    return result;
+}
+
+}

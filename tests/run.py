@@ -1,0 +1,98 @@
+#!/usr/bin/env python3
+"""Runs all tests of a build folder: layout and include checks, the C++ tests, and the script tests.
+
+  tests/run.py BUILD [WORD]     WORD: only script tests whose path contains it
+
+A script test is a file tests/FOLDER/**/*.js or *.ts. Those below tests/engine/ run under quor-run, the others
+under `quillmere run`. It passes when it ends with status 0; with a file NAME.out beside it, standard output must
+equal that; with NAME.err, the status must be 1 and standard error equal that. Files below a folder `fixtures` are
+no tests.
+"""
+import os
+import re
+import subprocess
+import sys
+from concurrent.futures import ThreadPoolExecutor
+from pathlib import Path
+
+ROOT = Path(__file__).resolve().parent.parent
+LAYERS = ["support", "engine", "runtime", "extensions", "cli"]
+
+
+def tracked(*patterns):
+    return subprocess.run(["git", "ls-files", *patterns], cwd=ROOT, capture_output=True, text=True).stdout.split()
+
+
+def check_includes():
+    """Includes point downwards only."""
+    faults = []
+    for file in tracked("*.cpp", "*.h", "*.def"):
+        layer = file.split("/")[0]
+        if layer not in LAYERS:
+            continue
+        for included in re.findall(r'^#include "(\w+)/', (ROOT / file).read_text(), re.M):
+            if included in LAYERS and LAYERS.index(included) > LAYERS.index(layer):
+                faults.append(f"{file} includes {included}/")
+    return faults
+
+
+def check_format():
+    files = tracked("*.cpp", "*.h")
+    done = subprocess.run(["clang-format", "--dry-run", "-Werror", *files], cwd=ROOT, capture_output=True, text=True)
+    return sorted(set(re.findall(r"^(\S+?):\d+:\d+: error", done.stderr, re.M)))
+
+
+def run_script(build, file):
+    engine = file.startswith("tests/engine/")
+    command = [build / "quor-run"] if engine else [build / "quillmere", "run"]
+    path = ROOT / file
+    expected_output, expected_error = path.with_suffix(".out"), path.with_suffix(".err")
+    try:
+        done = subprocess.run([*command, file], cwd=ROOT, capture_output=True, stdin=subprocess.DEVNULL,
+                              timeout=600 if "checked" in build.name else 60)
+    except subprocess.TimeoutExpired:
+        return "ran too long"
+    output, error = done.stdout.decode(errors="replace"), done.stderr.decode(errors="replace")
+    if done.returncode != (1 if expected_error.exists() else 0):
+        return f"status {done.returncode}\n{output[-1000:]}{error[-3000:]}"
+    for stream, wanted in ((output, expected_output), (error, expected_error)):
+        if wanted.exists() and stream != wanted.read_text():
+            return f"differs from {wanted.relative_to(ROOT)}:\n{stream[:3000]}"
+    return None
+
+
+def main():
+    build = ROOT / sys.argv[1]
+    word = sys.argv[2] if len(sys.argv) > 2 else ""
+    passed = failed = 0
+
+    def count(name, problem):
+        nonlocal passed, failed
+        if problem:
+            failed += 1
+            print(f"FAILED {name}\n{problem}\n", flush=True)
+        else:
+            passed += 1
+
+    if not word:
+        count("includes point downwards", "\n".join(check_includes()))
+        count("sources are formatted (./dev format)", "\n".join(check_format()))
+        for program in sorted(build.glob("*-tests")):
+            done = subprocess.run([program, "--gtest_brief=1"], cwd=ROOT, capture_output=True, text=True, errors="replace")
+            ran = re.search(r"(\d+) tests? from", done.stdout)
+            bad = len(set(re.findall(r"\[  FAILED  \] ([\w/.]+)", done.stdout)))
+            passed += max(int(ran[1]) - bad, 0) if ran else 0
+            count(program.name, f"status {done.returncode}\n{done.stdout[-6000:]}{done.stderr[-3000:]}" if done.returncode else None)
+
+    scripts = [file for file in tracked("tests/*.js", "tests/*.ts", "tests/*.tsx", "tests/*.mjs")
+               if word in file and "/fixtures/" not in file and not file.startswith("tests/conformance/")]
+    with ThreadPoolExecutor(os.cpu_count()) as pool:
+        for file, problem in zip(scripts, pool.map(lambda file: run_script(build, file), scripts)):
+            count(file, problem)
+
+    print(f"{passed} passed, {failed} failed")
+    sys.exit(1 if failed or not passed else 0)
+
+
+if __name__ == "__main__":
+    main()
