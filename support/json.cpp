@@ -26,7 +26,8 @@ std::string describe(const JsonError& error, std::string_view text) {
 const JsonValue* JsonValue::find(std::string_view name) const {
     const auto* object = as<Object>();
     if (!object) return nullptr;
-    const auto found = std::find_if(object->rbegin(), object->rend(), [&](const auto& member) { return member.first == name; });
+    const auto found =
+        std::find_if(object->rbegin(), object->rend(), [&](const auto& member) { return member.first == name; });
     return found == object->rend() ? nullptr : &found->second;
 }
 
@@ -142,7 +143,8 @@ void append_json_string(std::string& json, std::string_view text) {
         json += text.substr(plain, position - plain);
         plain = position + length;
         json += '\\';
-        if (const std::size_t index = unit < 0x80 ? special.find(static_cast<char>(unit)) : special.npos; index != special.npos) {
+        if (const std::size_t index = unit < 0x80 ? special.find(static_cast<char>(unit)) : special.npos;
+            index != special.npos) {
             json += letters[index];
         } else {
             json += {'u', hex[unit >> 12], hex[unit >> 8 & 15], hex[unit >> 4 & 15], hex[unit & 15]};

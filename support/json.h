@@ -32,14 +32,12 @@ std::string describe(const JsonError& error, std::string_view text);
 
 /// Reads one JSON value without native recursion. The builder has these members:
 ///
-///     bool begin_object();   bool begin_array();         // false ends the reading, for instance when nesting too deeply
-///     void key(std::string_view name);                   // the next value belongs to this key
-///     void end_object();     void end_array();
-///     void string(std::string_view text);                // like a key's name: good until the builder returns
-///     void integer(std::int64_t value);                  // between -(2^53-1) and 2^53-1, never minus zero
-///     void number(double value);                         // any other number
-///     void boolean(bool value);
-///     void null();
+///     bool begin_object();   bool begin_array();         // false ends the reading, for instance when nesting too
+///     deeply void key(std::string_view name);                   // the next value belongs to this key void
+///     end_object();     void end_array(); void string(std::string_view text);                // like a key's name:
+///     good until the builder returns void integer(std::int64_t value);                  // between -(2^53-1) and
+///     2^53-1, never minus zero void number(double value);                         // any other number void
+///     boolean(bool value); void null();
 ///
 /// Strings without escapes are views into the text.
 template <class Builder>
@@ -206,7 +204,8 @@ bool JsonReader<Builder>::skip_plain_text() {
     while (end_ - at_ >= 16) {
         const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(at_));
         const __m128i control = _mm_cmpeq_epi8(_mm_min_epu8(bytes, _mm_set1_epi8(0x1F)), bytes);
-        const __m128i special = _mm_or_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('"')), _mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\')));
+        const __m128i special =
+            _mm_or_si128(_mm_cmpeq_epi8(bytes, _mm_set1_epi8('"')), _mm_cmpeq_epi8(bytes, _mm_set1_epi8('\\')));
         if (const int found = _mm_movemask_epi8(_mm_or_si128(control, special))) {
             at_ += std::countr_zero(static_cast<unsigned>(found));
             break;
@@ -268,7 +267,8 @@ bool JsonReader<Builder>::read_escape() {
 /// A JSON value as plain data, for configuration and for what passes between native code and embedded sources.
 struct JsonValue {
     using Array = std::vector<JsonValue>;
-    using Object = std::vector<std::pair<std::string, JsonValue>>;  // in the order of the text; a repeated key stays twice
+    using Object =
+        std::vector<std::pair<std::string, JsonValue>>;  // in the order of the text; a repeated key stays twice
     std::variant<std::nullptr_t, bool, double, std::string, Array, Object> data;
 
     /// The member with this name, the last one if it is repeated; null when there is none or this is no object.

@@ -10,9 +10,9 @@ TEST(Json, reads_values_and_writes_them_again) {
         std::string_view text, written;
     } cases[] = {
         {" [1, 2] ", "[1,2]"},
-        {"{\"a\":1,\"a\":{\"b\":[]},\"\":[{},[null,true,false]]}", "{\"a\":1,\"a\":{\"b\":[]},\"\":[{},[null,true,false]]}"},
-        {"[0,-7,1.5,-2e3,1.5e300,1e-400,9007199254740993]",
-         "[0,-7,1.5,-2000,1.5e+300,0,9007199254740992]"},
+        {"{\"a\":1,\"a\":{\"b\":[]},\"\":[{},[null,true,false]]}",
+         "{\"a\":1,\"a\":{\"b\":[]},\"\":[{},[null,true,false]]}"},
+        {"[0,-7,1.5,-2e3,1.5e300,1e-400,9007199254740993]", "[0,-7,1.5,-2000,1.5e+300,0,9007199254740992]"},
         {R"("a long text without any escapes, then one: \" \/ \u0041\n\u001f")",
          R"("a long text without any escapes, then one: \" / A\n\u001f")"},
         {R"("\ud83d\ude00 \ud83d \ude00\uD83D")", "\"\U0001F600 \\ud83d \\ude00\\ud83d\""},
@@ -23,7 +23,8 @@ TEST(Json, reads_values_and_writes_them_again) {
         EXPECT_EQ(to_json(*value), written);
     }
     EXPECT_TRUE(std::signbit(std::get<double>(parse_json("-0")->data)));
-    EXPECT_EQ(to_json(*parse_json(R"({"a":[1,{}],"b":[]})"), true), "{\n  \"a\": [\n    1,\n    {}\n  ],\n  \"b\": []\n}");
+    EXPECT_EQ(to_json(*parse_json(R"({"a":[1,{}],"b":[]})"), true),
+              "{\n  \"a\": [\n    1,\n    {}\n  ],\n  \"b\": []\n}");
 }
 
 TEST(Json, tells_what_is_wrong_and_where) {
@@ -51,7 +52,8 @@ TEST(Json, tells_what_is_wrong_and_where) {
         {"\"a\nb\"", "Control character found while parsing a string", 1, 3},
     };
     for (const auto& [text, description, line, column] : cases) {
-        const std::string start = std::string(description) + " at line " + std::to_string(line) + " column " + std::to_string(column);
+        const std::string start =
+            std::string(description) + " at line " + std::to_string(line) + " column " + std::to_string(column);
         EXPECT_THAT(parse_json(text).error(), ::testing::StartsWith(start + "\n\n\t")) << text;
     }
     EXPECT_EQ(parse_json("[10, 20, 30, x, 40, 50]").error(),
