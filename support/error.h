@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstdint>
+#include <initializer_list>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -18,9 +19,9 @@ struct NamedSource {
     std::string name, text;
 };
 
-/// What can go wrong, as a user sees it. Code, label and help of each kind stand in the table of error.cpp.
+/// What can go wrong, as a user sees it. error_kinds.def holds code, message, label and help of each kind.
 enum class ErrorKind : std::uint8_t {
-#define ERROR_KIND(name, code, label, help) name,
+#define ERROR_KIND(name, code, message, label, help) name,
 #include "support/error_kinds.def"
 };
 
@@ -34,9 +35,21 @@ struct CoreError {
 };
 
 struct ErrorDescription {
-    std::string_view code, label, help;  // empty: none
+    std::string_view code, message, label, help;  // empty: none
 };
 
 const ErrorDescription& describe(ErrorKind kind);
+
+/// An error whose message is the kind's own text with `fields` in its gaps, in order. A field of std::nullopt takes
+/// the bracketed part around its gap away:
+///
+///     make_error(ErrorKind::TlsError, {"connect", std::nullopt, "handshake failed"})
+///
+/// says "TLS error during connect: handshake failed".
+CoreError make_error(ErrorKind kind, std::initializer_list<std::optional<std::string_view>> fields,
+                     std::vector<std::string> causes = {});
+
+/// The text of a system error number, as causes show it.
+std::string system_error_text(int number);
 
 }

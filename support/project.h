@@ -1,0 +1,24 @@
+#pragma once
+
+#include <string_view>
+
+// What a distributor may set with -D. A build that names no service asks none.
+
+#ifndef QUILLMERE_RELEASE_API
+#define QUILLMERE_RELEASE_API ""  // scheme and host of the release service's REST API
+#endif
+#ifndef QUILLMERE_RELEASE_OWNER
+#define QUILLMERE_RELEASE_OWNER ""  // the account that owns the repository there
+#endif
+#ifndef QUILLMERE_RELEASE_HOST
+#define QUILLMERE_RELEASE_HOST "the release service"  // its name in a help text
+#endif
+#ifndef QUILLMERE_ISSUE_TRACKER
+#define QUILLMERE_ISSUE_TRACKER ""  // where reports of internal errors lead
+#endif
+
+namespace quillmere {
+
+constexpr std::string_view program_version = "0.2.0";
+
+}

@@ -1,0 +1,24 @@
+#pragma once
+
+#include <cstddef>
+#include <string>
+#include <string_view>
+
+namespace quillmere {
+
+/// Whether colours may be written to `descriptor`: a terminal, and neither NO_COLOR nor CLICOLOR=0 is set; or
+/// CLICOLOR_FORCE is set to anything but 0.
+bool colors_enabled(int descriptor);
+
+/// The width of the terminal in columns; 80 when it tells none.
+std::size_t terminal_columns(int descriptor);
+
+/// How many columns a code point takes: 0 for combining marks, 2 for wide characters.
+std::size_t display_width(char32_t point);
+/// The same for a whole text of well-formed UTF-8 without control characters.
+std::size_t display_width(std::string_view text);
+
+/// Writes everything, also into slow pipes. False: the descriptor takes no more.
+bool write_all(int descriptor, std::string_view text);
+
+}
