@@ -23,7 +23,8 @@ struct Curl {
     Curl() {
         void* library = dlopen("libcurl.so.4", RTLD_NOW | RTLD_LOCAL);
         const auto find = [&](auto& function, const char* name) {
-            function = library ? reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(library, name)) : nullptr;
+            function =
+                library ? reinterpret_cast<std::remove_reference_t<decltype(function)>>(dlsym(library, name)) : nullptr;
             return function != nullptr;
         };
         loaded = find(easy_init, "curl_easy_init") && find(easy_cleanup, "curl_easy_cleanup") &&

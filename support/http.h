@@ -8,8 +8,8 @@ namespace quillmere {
 
 struct HttpRequest {
     std::string url;
-    std::string user_agent;      // empty: none is sent
-    std::size_t most_bytes;      // a longer body is a failure
+    std::string user_agent;       // empty: none is sent
+    std::size_t most_bytes;       // a longer body is a failure
     bool only_encrypted = false;  // refuse everything but https, also behind redirects
 };
 

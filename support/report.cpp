@@ -71,8 +71,8 @@ public:
     std::string render(const CoreError& error) {
         const ErrorDescription& description = describe(error.kind);
         report_ = paint_(code_style, link(error.kind, description.code)) + "\n\n";
-        add_text("  " + paint_(error_style, "×") + " ", error.causes.empty() ? "    " : "  " + paint_(error_style, "│") + " ",
-                 error.message);
+        add_text("  " + paint_(error_style, "×") + " ",
+                 error.causes.empty() ? "    " : "  " + paint_(error_style, "│") + " ", error.message);
         for (const std::string& cause : error.causes) {
             const bool last = &cause == &error.causes.back();
             add_text("  " + paint_(error_style, last ? "╰─▶ " : "├─▶ "),
@@ -123,23 +123,28 @@ void Renderer::add_source(const NamedSource& source, SourceSpan span, std::strin
     const std::string text = utf::to_well_formed(source.text);
     const std::size_t start = std::min<std::size_t>(span.start, text.size());
     const std::size_t line_start = start == 0 ? 0 : text.rfind('\n', start - 1) + 1;
-    const std::size_t line = 1 + static_cast<std::size_t>(std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(start), '\n'));
+    const std::size_t line =
+        1 + static_cast<std::size_t>(std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(start), '\n'));
 
     // From some lines before the marked one to some lines behind it.
     std::size_t first = line_start, number = line;
-    for (; number > 1 && line - number < context_lines; --number) first = first < 2 ? 0 : text.rfind('\n', first - 2) + 1;
+    for (; number > 1 && line - number < context_lines; --number)
+        first = first < 2 ? 0 : text.rfind('\n', first - 2) + 1;
     const std::size_t digits = std::to_string(line + context_lines).size();
     const auto gutter = [&](std::string_view content, std::string_view bar) {
-        return paint_(frame_style, " " + std::string(digits - std::min(digits, content.size()), ' ') + std::string(content) + " " + std::string(bar));
+        return paint_(frame_style, " " + std::string(digits - std::min(digits, content.size()), ' ') +
+                                       std::string(content) + " " + std::string(bar));
     };
 
-    const DrawnLine marked(std::string_view(text).substr(line_start, text.find('\n', line_start) - line_start), start - line_start,
-                           std::max<std::size_t>(span.end, start) - line_start);
+    const DrawnLine marked(std::string_view(text).substr(line_start, text.find('\n', line_start) - line_start),
+                           start - line_start, std::max<std::size_t>(span.end, start) - line_start);
     const std::size_t room = most_columns - digits - 4;
-    const std::size_t left = marked.mark_end < room ? 0 : marked.mark_start - std::min<std::size_t>(marked.mark_start, room / 3);
+    const std::size_t left =
+        marked.mark_end < room ? 0 : marked.mark_start - std::min<std::size_t>(marked.mark_start, room / 3);
 
     const std::size_t column = 1 + utf::utf16_length(std::string_view(text).substr(line_start, start - line_start));
-    report_ += gutter("", "╭─[") + source.name + ":" + std::to_string(line) + ":" + std::to_string(column) + paint_(frame_style, "]") + "\n";
+    report_ += gutter("", "╭─[") + source.name + ":" + std::to_string(line) + ":" + std::to_string(column) +
+               paint_(frame_style, "]") + "\n";
     for (std::size_t at = first; number <= line + context_lines && at <= text.size(); ++number) {
         const std::size_t end = std::min(text.find('\n', at), text.size());
         if (at == text.size() && number > line) break;  // behind the last line feed
@@ -159,7 +164,8 @@ void Renderer::add_mark(std::string_view gutter, std::size_t start, std::size_t 
     if (middle < width) line += "┬" + repeat("─", width - middle - 1);
     report_ += std::string(gutter) + " " + std::string(start, ' ') + paint_(mark_style, line) + "\n";
     if (label.empty()) return;
-    report_ += std::string(gutter) + " " + std::string(start + middle, ' ') + paint_(mark_style, "╰── " + std::string(label)) + "\n";
+    report_ += std::string(gutter) + " " + std::string(start + middle, ' ') +
+               paint_(mark_style, "╰── " + std::string(label)) + "\n";
 }
 
 }
