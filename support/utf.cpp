@@ -108,6 +108,29 @@ std::string from_utf16(std::u16string_view units) {
     return text;
 }
 
+bool is_white_space(char32_t point) {
+    if (point < 0x80) return point == ' ' || (point >= 0x09 && point <= 0x0D);
+    return point == 0xA0 || point == 0x1680 || (point >= 0x2000 && point <= 0x200A) || point == 0x2028 ||
+           point == 0x2029 || point == 0x202F || point == 0x205F || point == 0x3000 || point == 0xFEFF;
+}
+
+std::string_view trim_start(std::string_view text) {
+    std::size_t start = 0;
+    for (std::size_t end = 0; end < text.size() && is_white_space(next(text, end));) start = end;
+    return text.substr(start);
+}
+
+std::string_view trim_end(std::string_view text) {
+    while (!text.empty()) {
+        std::size_t last = text.size() - 1;
+        while (last > 0 && (text[last] & 0xC0) == 0x80) --last;
+        std::size_t end = last;
+        if (!is_white_space(next(text, end))) break;
+        text = text.substr(0, last);
+    }
+    return text;
+}
+
 bool is_ascii(std::string_view text) {
     std::uint64_t high = 0, word;
     std::size_t position = 0;

@@ -36,6 +36,11 @@ std::size_t utf16_length(std::string_view text);
 std::u16string to_utf16(std::string_view text);
 std::string from_utf16(std::u16string_view text);  // lone surrogates stay, as WTF-8
 
+/// White space and line ends as ECMA-262 has them.
+bool is_white_space(char32_t point);
+std::string_view trim_start(std::string_view text);
+std::string_view trim_end(std::string_view text);
+
 bool is_ascii(std::string_view text);
 bool is_valid_utf8(std::string_view bytes);
 
