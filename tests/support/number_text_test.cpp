@@ -98,9 +98,6 @@ TEST(NumberText, other_radixes) {
         const int radix = 2 + i / 2 % 35;
         const std::string text = number_text(value, radix);
         const std::size_t point = text.find('.');
-        std::string digits = text.substr(value < 0);
-        // The fraction in digits × radix^-n, compared as exact integers is the slow way; long double has 11 bits to
-        // spare.
         long double read = 0;
         if (point == std::string::npos) {
             ASSERT_EQ(parse_int(text, radix), value) << text << " " << radix;

@@ -1,0 +1,45 @@
+#pragma once
+
+// Time values as ECMA-262 has them: milliseconds since 1970-01-01T00:00:00Z in a double, NaN for an invalid date. The
+// local time zone is UTC. Arithmetic stays in double up to TimeClip, so fields may leave their ranges on the way.
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace quillmere {
+
+constexpr double ms_per_day = 86'400'000;
+
+/// Year, month (from 0), day of the month (from 1), hours, minutes, seconds, milliseconds. The setters of Date change a
+/// stretch of them.
+using DateFields = std::array<double, 7>;
+
+DateFields date_fields(double time);       // all NaN for NaN
+double time_of(const DateFields& fields);  // MakeDate of MakeDay and MakeTime
+int WeekDay(double time);                  // 0 is Sunday; `time` must be valid
+double MakeFullYear(double year);          // years 0 to 99 are those of the 20th century
+double TimeClip(double time);
+double current_time();  // whole milliseconds
+
+/// The number of days from 1970-01-01 to a day, which may lie outside its month; month from 0, any finite numbers.
+double MakeDay(double year, double month, double date);
+
+/// Date.parse: ECMA-262's date time string format, or the form that utc_text writes, which is also that of HTTP
+/// headers.
+double parse_date(std::string_view text);
+
+std::string ToDateString(double time);  // "Thu Jan 01 1970 00:00:00 GMT+0000"
+std::string date_text(double time);     // "Thu Jan 01 1970"
+std::string time_text(double time);     // "00:00:00 GMT+0000"
+std::string utc_text(double time);      // "Thu, 01 Jan 1970 00:00:00 GMT"
+std::string iso_text(double time);  // "1970-01-01T00:00:00.000Z"; `time` must be valid, the others write "Invalid Date"
+
+/// Appends at least `width` digits of a number that is not negative.
+void append_padded(std::string& text, std::int64_t value, int width);
+
+/// Appends the year as four digits, or as a sign and six outside 0 to 9999.
+void append_iso_year(std::string& text, std::int64_t year);
+
+}
