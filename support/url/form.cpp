@@ -1,0 +1,49 @@
+#include "support/url/form.h"
+
+#include <algorithm>
+
+#include "support/url/percent.h"
+#include "support/utf.h"
+
+namespace quillmere {
+
+namespace {
+
+std::string decode(std::string_view text) {
+    std::string spaced(text);
+    std::ranges::replace(spaced, '+', ' ');
+    return utf::to_valid_utf8(percent_decode(spaced));
+}
+
+void encode(std::string& result, std::string_view text) {
+    const std::size_t start = result.size();
+    append_percent_encoded(result, text, EncodeSet::Form);
+    for (std::size_t i = start; (i = result.find("%20", i)) != result.npos;) result.replace(i, 3, "+");
+}
+
+}
+
+std::vector<NameValuePair> parse_form(std::string_view text) {
+    std::vector<NameValuePair> pairs;
+    while (!text.empty()) {
+        const std::string_view piece = text.substr(0, text.find('&'));
+        text.remove_prefix(std::min(piece.size() + 1, text.size()));
+        if (piece.empty()) continue;
+        const std::size_t equals = std::min(piece.find('='), piece.size());
+        pairs.emplace_back(decode(piece.substr(0, equals)), decode(piece.substr(std::min(equals + 1, piece.size()))));
+    }
+    return pairs;
+}
+
+std::string serialize_form(std::span<const NameValuePair> pairs) {
+    std::string text;
+    for (const auto& [name, value] : pairs) {
+        if (!text.empty()) text += '&';
+        encode(text, name);
+        text += '=';
+        encode(text, value);
+    }
+    return text;
+}
+
+}
