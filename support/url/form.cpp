@@ -16,9 +16,11 @@ std::string decode(std::string_view text) {
 }
 
 void encode(std::string& result, std::string_view text) {
-    const std::size_t start = result.size();
+    for (std::size_t space; (space = text.find(' ')) != text.npos; text.remove_prefix(space + 1)) {
+        append_percent_encoded(result, text.substr(0, space), EncodeSet::Form);
+        result += '+';
+    }
     append_percent_encoded(result, text, EncodeSet::Form);
-    for (std::size_t i = start; (i = result.find("%20", i)) != result.npos;) result.replace(i, 3, "+");
 }
 
 }

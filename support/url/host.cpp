@@ -168,6 +168,30 @@ void append_ipv6(std::string& result, const Pieces& pieces) {
     result += ']';
 }
 
+/// UTS 46 took these characters in with Unicode 15.1 and 16. ICU's tables may be older and refuse them, or take the
+/// capital sharp s for "ss".
+std::string map_newer_characters(std::string_view domain) {
+    std::string mapped;
+    for (std::size_t position = 0; position < domain.size();) {
+        char32_t point = utf::next(domain, position);
+        if (point == 0x180E || (point >= 0x206A && point <= 0x206F)) continue;
+        if (point >= 0x10A0 && point <= 0x10C5) point += 0x2D00 - 0x10A0;
+        switch (point) {
+            case 0x4C0: point = 0x4CF; break;
+            case 0x1E9E: point = 0xDF; break;
+            case 0x2132: point = 0x214E; break;
+            case 0x2183: point = 0x2184; break;
+            case 0x2F868: point = 0x36FC; break;
+            case 0x2F874: point = 0x5F33; break;
+            case 0x2F91F: point = 0x243AB; break;
+            case 0x2F95F: point = 0x7AEE; break;
+            case 0x2F9BF: point = 0x45D7; break;
+        }
+        utf::append(mapped, point);
+    }
+    return mapped;
+}
+
 /// UTS 46 as the URL Standard sets it: non-transitional, any label length, hyphens and ASCII characters anywhere.
 std::optional<std::string> to_ascii(std::string_view domain) {
     static const UIDNA* const idna = [] {
@@ -209,7 +233,7 @@ std::string_view append_host(std::string& result, std::string_view text, bool sp
         mapped = utf::to_valid_utf8(percent_decode(text));
         if (utf::is_ascii(mapped)) {
             for (char& byte : mapped) byte |= byte >= 'A' && byte <= 'Z' ? 0x20 : 0;
-        } else if (auto ascii = to_ascii(mapped)) {
+        } else if (auto ascii = to_ascii(map_newer_characters(mapped))) {
             mapped = std::move(*ascii);
         } else {
             return "invalid international domain name";
