@@ -7,8 +7,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "support/utf.h"
 #include "support/url/percent.h"
+#include "support/utf.h"
 
 namespace quillmere {
 
@@ -124,7 +124,8 @@ std::optional<Pieces> parse_ipv6(std::string_view text) {
             continue;
         }
         std::uint16_t piece = 0;
-        const char* end = std::from_chars(text.data(), text.data() + std::min<std::size_t>(text.size(), 4), piece, 16).ptr;
+        const char* end =
+            std::from_chars(text.data(), text.data() + std::min<std::size_t>(text.size(), 4), piece, 16).ptr;
         const auto length = static_cast<std::size_t>(end - text.data());
         if (length < text.size() && text[length] == '.') {
             const auto address = embedded_ipv4(text);

@@ -8,8 +8,8 @@
 
 namespace quillmere {
 
-/// Parses one URL. The standard's state machine runs as straight code: a URL falls apart at its first "#", the first "?"
-/// before it and the slashes behind the scheme, and each part is written to the result in its final form.
+/// Parses one URL. The standard's state machine runs as straight code: a URL falls apart at its first "#", the first
+/// "?" before it and the slashes behind the scheme, and each part is written to the result in its final form.
 class UrlParser {
 public:
     explicit UrlParser(const Url* base) : base_(base) {}

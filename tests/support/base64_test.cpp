@@ -16,8 +16,12 @@ std::string some_bytes(std::size_t size, unsigned seed) {
 
 TEST(Base64, encodes_the_vectors_of_the_standard) {
     const std::pair<std::string_view, std::string_view> cases[] = {
-        {"", ""},           {"f", "Zg=="},         {"fo", "Zm8="},
-        {"foo", "Zm9v"},    {"foobar", "Zm9vYmFy"}, {"\xFB\xFF\xFE", "+//+"},
+        {"", ""},
+        {"f", "Zg=="},
+        {"fo", "Zm8="},
+        {"foo", "Zm9v"},
+        {"foobar", "Zm9vYmFy"},
+        {"\xFB\xFF\xFE", "+//+"},
         {"The quick brown fox jumps over it", "VGhlIHF1aWNrIGJyb3duIGZveCBqdW1wcyBvdmVyIGl0"},
     };
     for (const auto& [bytes, text] : cases) {
@@ -42,10 +46,19 @@ TEST(Base64, comes_back_at_every_length) {
 
 TEST(Base64, forgives_what_the_infra_standard_forgives) {
     const std::pair<std::string_view, std::optional<std::string>> cases[] = {
-        {" Z m 8 = \n", "fo"}, {"Zm8", "fo"},          {"Zg", "f"},           {"Zh==", "f"},
-        {"Z", std::nullopt},   {"Zg=", std::nullopt},  {"Zm9v=", std::nullopt}, {"=", std::nullopt},
-        {"Zg==Zg==", std::nullopt}, {"Zm8-", std::nullopt}, {"Zm9vYmFyZm9vYmF\xC3\xA9", std::nullopt},
-        {"Zg===", std::nullopt}, {"Zm9vYmFyZm9vYmFy====", std::nullopt},
+        {" Z m 8 = \n", "fo"},
+        {"Zm8", "fo"},
+        {"Zg", "f"},
+        {"Zh==", "f"},
+        {"Z", std::nullopt},
+        {"Zg=", std::nullopt},
+        {"Zm9v=", std::nullopt},
+        {"=", std::nullopt},
+        {"Zg==Zg==", std::nullopt},
+        {"Zm8-", std::nullopt},
+        {"Zm9vYmFyZm9vYmF\xC3\xA9", std::nullopt},
+        {"Zg===", std::nullopt},
+        {"Zm9vYmFyZm9vYmFy====", std::nullopt},
     };
     for (const auto& [text, bytes] : cases) EXPECT_EQ(base64_decode(text), bytes) << text;
     EXPECT_EQ(base64_decode("+/-_", Base64::Url), base64_decode("+/+/"));

@@ -28,6 +28,6 @@ inline const std::string* text_member(const quillmere::JsonValue& object, std::s
     return member != nullptr ? member->as<std::string>() : nullptr;
 }
 
-#define STANDARD_DATA(variable, name)                                               \
-    const quillmere::JsonValue variable = standard_data(name);                      \
+#define STANDARD_DATA(variable, name)                          \
+    const quillmere::JsonValue variable = standard_data(name); \
     if (variable.as<std::nullptr_t>() != nullptr) GTEST_SKIP() << name " is not here"

@@ -65,15 +65,18 @@ TEST(Url, parses_the_data_of_the_standard) {
 
 TEST(Url, origin_is_a_text_for_every_url_with_a_host) {
     const std::pair<std::string_view, std::string_view> cases[] = {
-        {"https://user@Example.com:443/x", "https://example.com"}, {"foo://h:8/", "foo://h:8"},
-        {"blob:https://example.com/id", ""}, {"data:,x", ""}, {"file:///x", ""},
+        {"https://user@Example.com:443/x", "https://example.com"},
+        {"foo://h:8/", "foo://h:8"},
+        {"blob:https://example.com/id", ""},
+        {"data:,x", ""},
+        {"file:///x", ""},
     };
     for (const auto& [text, origin] : cases) EXPECT_EQ(Url::parse(text)->origin(), origin) << text;
 }
 
-/// Rows of the standard's data that are decided otherwise here: host, hostname and port take whole values, not just what
-/// stands before the first character that cannot belong to them; a hostname ends at its ":"; "#" removes the fragment.
-/// The next test shows what happens instead.
+/// Rows of the standard's data that are decided otherwise here: host, hostname and port take whole values, not just
+/// what stands before the first character that cannot belong to them; a hostname ends at its ":"; "#" removes the
+/// fragment. The next test shows what happens instead.
 static bool is_decided_otherwise(std::string_view setter, std::string_view value) {
     const auto is_number = [](std::string_view text) {
         return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
