@@ -2,9 +2,9 @@
 
 namespace quor::syntax {
 
-std::uint32_t ParsedSource::hops(const Identifier& name) const {
+std::uint32_t ParsedSource::hops(ScopeId from, SymbolId symbol) const {
     std::uint32_t count = 0;
-    for (ScopeId scope = name.scope; scope != symbols[name.symbol].scope; scope = scopes[scope].parent) {
+    for (ScopeId scope = from; scope != symbols[symbol].scope; scope = scopes[scope].parent) {
         count += scopes[scope].enters_environment();
     }
     return count;

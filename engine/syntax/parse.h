@@ -52,7 +52,8 @@ struct ParsedSource {
     std::vector<Diagnostic> diagnostics;        // empty: the source may run
 
     /// How many environments lie between a name and its binding (Home::Environment, Home::Module).
-    std::uint32_t hops(const Identifier& name) const;
+    std::uint32_t hops(const Identifier& name) const { return hops(name.scope, name.symbol); }
+    std::uint32_t hops(ScopeId from, SymbolId symbol) const;
 };
 
 /// Parses, lowers TypeScript and JSX, and analyses the scopes. `text` is WTF-8.

@@ -1,6 +1,17 @@
 #pragma once
 
 // What the scope analysis says about names. The compiler decides nothing about bindings itself.
+//
+// - Look at Symbol::home before Symbol::slot. In a module, names that only its own body uses have Home::Stack, all
+//   others and every import and function Home::Module. A script's top-level names have Home::Global; its scope enters an
+//   environment only for a hidden `this`.
+// - `this`, `new.target` and `super`: symbol 0 is the frame's own, or with `dynamic` (direct eval) found by name.
+//   When a derived constructor has a `this_symbol`, all its `this` refer to it, and `super()` initialises it.
+// - The right side of `for (let x of ...)` stands in the loop's scope, the heritage of a class in the class's scope:
+//   both see the names uninitialised.
+// - Sloppy eval code: its `var`s and functions are symbols of the Eval scope with Home::Global. They are made in the
+//   variable environment of the code around, and found there by name (`dynamic`).
+// - `arguments` and a function's own name are symbols only where they are used.
 
 #include "engine/syntax/tree.h"
 

@@ -83,7 +83,12 @@ struct Identifier : Node {
     bool dynamic = false;    // a `with` or a sloppy direct eval may provide the name at run time
     Identifier* next = nullptr;  // of the same symbol, or unresolved
 };
-struct BindingIdentifier : Node { NameId name; SymbolId symbol = 0; /* analysis */ };
+struct BindingIdentifier : Node {
+    NameId name;
+    // analysis:
+    SymbolId symbol = 0;
+    bool dynamic = false;    // the value of a `var` goes to what has the name at run time: it stands in a `with`, or in eval code
+};
 using This = Identifier;
 using NewTarget = Identifier;
 using Super = Identifier;
@@ -198,7 +203,8 @@ struct Function {
     // analysis:
     ScopeId scope = 0;                          // parameters, and the body's names unless `body_scope`
     ScopeId body_scope = 0;                     // set when parameter expressions call for a scope of their own
-    SymbolId self_symbol = 0;
+    // Bindings that the function's entry fills; 0: nobody uses them. The last three serve arrows and direct evals inside.
+    SymbolId self_symbol = 0, arguments_symbol = 0, this_symbol = 0, new_target_symbol = 0, callee_symbol = 0;
     std::uint32_t registers = 0;                // `this`, parameters and locals: temporaries begin here
 };
 
