@@ -7,7 +7,10 @@ namespace quor::syntax {
 void analyse_scopes(ParsedSource& source, const ParseOptions& options) { Analyser(source, options).run(); }
 
 Analyser::Analyser(ParsedSource& source, const ParseOptions& options)
-    : source_(source), options_(options), symbols_(source.symbols), scopes_(source.scopes),
+    : source_(source),
+      options_(options),
+      symbols_(source.symbols),
+      scopes_(source.scopes),
       innermost_(source.names.count()) {
     constexpr std::size_t own_limit = 4 << 20;
     const char* here = static_cast<const char*>(__builtin_frame_address(0));
@@ -30,8 +33,8 @@ void Analyser::run() {
 Analyser::Mark Analyser::enter(ScopeKind kind, bool dynamic) {
     const Mark outer{scope_, static_cast<std::uint32_t>(declared_.size()), dynamic_scopes_};
     const bool strict = frame_->function->strict || kind == ScopeKind::Class;
-    scopes_.push_back({.parent = scope_, .kind = kind, .strict = strict, .dynamic = dynamic,
-                       .function = frame_->function->id});
+    scopes_.push_back(
+        {.parent = scope_, .kind = kind, .strict = strict, .dynamic = dynamic, .function = frame_->function->id});
     scope_ = static_cast<ScopeId>(scopes_.size() - 1);
     dynamic_scopes_ += dynamic;
     return outer;
@@ -164,8 +167,8 @@ void Analyser::assign_slots() {
         std::uint32_t next = id == function.scope ? function.registers : free_registers[scope.parent];
         for (const SymbolId symbol_id : scope.symbols) {
             Symbol& symbol = symbols_[symbol_id];
-            const bool lexical = symbol.kind == SymbolKind::Let || symbol.kind == SymbolKind::Const ||
-                                 symbol.kind == SymbolKind::Class;
+            const bool lexical =
+                symbol.kind == SymbolKind::Let || symbol.kind == SymbolKind::Const || symbol.kind == SymbolKind::Class;
             if (scope.direct_eval || symbol.exported) symbol.needs_hole |= lexical;
             if (symbol.home == Home::Global) continue;
             const bool linked = symbol.exported || symbol.kind == SymbolKind::Import ||
@@ -191,7 +194,8 @@ void Analyser::report(std::string message, Span span, SymbolId related) {
 }
 
 bool Analyser::too_deep(Span span) {
-    if (static_cast<const char*>(__builtin_frame_address(0)) > stack_limit_) [[likely]] return false;
+    if (static_cast<const char*>(__builtin_frame_address(0)) > stack_limit_) [[likely]]
+        return false;
     const bool told = !source_.diagnostics.empty() && source_.diagnostics.back().stack_exhausted;
     if (!told) source_.diagnostics.push_back({"Maximum call stack size exceeded", {{span, ""}}, true});
     return true;

@@ -21,7 +21,11 @@ public:
     void run();
 
 private:
-    enum class State : std::uint8_t { Uninitialised, Unsure /* another `switch` clause may have done it */, Initialised };
+    enum class State : std::uint8_t {
+        Uninitialised,
+        Unsure /* another `switch` clause may have done it */,
+        Initialised
+    };
     /// What only the walk needs to know of a symbol.
     struct Binding {
         SymbolId shadowed;             // the name's binding further out
@@ -33,8 +37,8 @@ private:
     /// A function that is being walked.
     struct Frame {
         Function* function;
-        Frame* home;            // the nearest function that is no arrow: `this` and its like are bound there
-        ScopeId variables = 0;  // where `var` declares
+        Frame* home;                     // the nearest function that is no arrow: `this` and its like are bound there
+        ScopeId variables = 0;           // where `var` declares
         Identifier* own_this = nullptr;  // the `this` of a derived constructor, chained: an arrow may call super()
     };
     struct Mark {
@@ -96,11 +100,11 @@ private:
     const ParseOptions& options_;
     std::vector<Symbol>& symbols_;
     std::vector<Scope>& scopes_;
-    std::vector<Binding> bindings_{{}};           // by SymbolId
-    std::vector<SymbolId> innermost_;             // by NameId
-    std::vector<SymbolId> declared_;              // of all open scopes
+    std::vector<Binding> bindings_{{}};            // by SymbolId
+    std::vector<SymbolId> innermost_;              // by NameId
+    std::vector<SymbolId> declared_;               // of all open scopes
     std::vector<FunctionDeclaration*> functions_;  // of the scopes that are being entered
-    std::vector<bool> exported_;  // by NameId
+    std::vector<bool> exported_;                   // by NameId
     Frame* frame_ = nullptr;
     ScopeId scope_ = 0;
     ScopeId parameters_ = 0;  // while a body is declared: its names must not clash with those of this scope either

@@ -65,7 +65,8 @@ SymbolId Analyser::declare(NameId name, SymbolKind kind, Span span, bool plain) 
 
     const SymbolId symbol = add_symbol(name, kind, scope_, frame_->function->id, span);
     bindings_[symbol].plain = plain;
-    const bool by_name = scope.kind == ScopeKind::Script || (variables_by_name_ && scope.kind == ScopeKind::Eval && !lexical);
+    const bool by_name =
+        scope.kind == ScopeKind::Script || (variables_by_name_ && scope.kind == ScopeKind::Eval && !lexical);
     if (by_name) symbols_[symbol].home = Home::Global;
     innermost_[name] = symbol;
     declared_.push_back(symbol);
@@ -73,9 +74,8 @@ SymbolId Analyser::declare(NameId name, SymbolKind kind, Span span, bool plain) 
 }
 
 void Analyser::declare_pattern(Pattern* pattern, SymbolKind kind, bool plain) {
-    for_each_bound_name(pattern, [&](BindingIdentifier& name) {
-        name.symbol = declare(name.name, kind, name.span, plain);
-    });
+    for_each_bound_name(pattern,
+                        [&](BindingIdentifier& name) { name.symbol = declare(name.name, kind, name.span, plain); });
 }
 
 // --- Statements
@@ -195,7 +195,8 @@ void Analyser::declare_body(List<Statement*> body) {
     walk_functions(first);
 }
 
-/// Walks the functions found since `first`, and lists those that the scope's entry initialises: of equal names the last.
+/// Walks the functions found since `first`, and lists those that the scope's entry initialises: of equal names the
+/// last.
 void Analyser::walk_functions(std::size_t first) {
     if (functions_.size() == first) return;
     const std::vector<FunctionDeclaration*> found(functions_.begin() + static_cast<std::ptrdiff_t>(first),

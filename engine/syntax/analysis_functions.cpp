@@ -37,16 +37,16 @@ void Analyser::function(Function& function) {
     const Mark outside = enter(kind, dynamic);
     function.scope = frame.variables = scope_;
 
-    if (function.self) function.self_symbol = declare(function.self->name, SymbolKind::FunctionSelf, function.self->span);
+    if (function.self)
+        function.self_symbol = declare(function.self->name, SymbolKind::FunctionSelf, function.self->span);
     parameters(function);
     // Closures and evals in default values see the parameters, not the variables of the body.
     const auto seen_by_closure = [&](SymbolId symbol) {
         return symbols_[symbol].kind == SymbolKind::Parameter && symbols_[symbol].home == Home::Environment;
     };
-    const bool separate_body =
-        function.parameter_expressions &&
-        (scopes_[scope_].direct_eval ||
-         std::any_of(declared_.begin() + outside.declared, declared_.end(), seen_by_closure));
+    const bool separate_body = function.parameter_expressions &&
+                               (scopes_[scope_].direct_eval ||
+                                std::any_of(declared_.begin() + outside.declared, declared_.end(), seen_by_closure));
     if (separate_body) {
         scopes_[scope_].kind = ScopeKind::Parameters;
         parameters_ = scope_;
@@ -102,8 +102,9 @@ void Analyser::parameters(Function& function) {
 /// The heritage sees the class's name, uninitialised, but not its private names. Methods run when the name has its
 /// value, so they are walked last.
 void Analyser::class_definition(Class& definition) {
-    const bool computed_fields = std::ranges::any_of(
-        definition.elements, [](const ClassElement* element) { return element->computed && element->type == ClassElement::Field; });
+    const bool computed_fields = std::ranges::any_of(definition.elements, [](const ClassElement* element) {
+        return element->computed && element->type == ClassElement::Field;
+    });
     const bool scoped = definition.self || !definition.private_names.empty() || computed_fields;
     const Mark outside = scoped ? enter(ScopeKind::Class) : Mark{};
     if (scoped) definition.scope = scope_;
@@ -120,7 +121,8 @@ void Analyser::class_definition(Class& definition) {
             refer_private(element->key->as<Identifier>());
         }
         if (element->computed && element->type == ClassElement::Field) {
-            element->key_symbol = add_symbol(name_empty, SymbolKind::Hidden, scope_, frame_->function->id, element->span);
+            element->key_symbol =
+                add_symbol(name_empty, SymbolKind::Hidden, scope_, frame_->function->id, element->span);
             symbols_[element->key_symbol].home = Home::Environment;  // read by the function that makes the fields
         }
     }
@@ -159,9 +161,7 @@ void Analyser::field(ClassElement& element) {
 
 void Analyser::export_name(NameId exported, Span span) {
     if (exported_.size() <= exported) exported_.resize(source_.names.count());
-    if (exported_[exported]) {
-        report("`" + std::string(source_.names.text(exported)) + "` is exported twice", span);
-    }
+    if (exported_[exported]) { report("`" + std::string(source_.names.text(exported)) + "` is exported twice", span); }
     exported_[exported] = true;
 }
 

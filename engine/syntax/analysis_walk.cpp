@@ -138,7 +138,8 @@ void Analyser::switch_statement(Switch& choice) {
         // The next clause may be entered without this one.
         for (std::size_t i = outside.declared; scoped && i < declared_.size(); ++i) {
             State& state = bindings_[declared_[i]].state;
-            if (symbols_[declared_[i]].kind != SymbolKind::Function && state == State::Initialised) state = State::Unsure;
+            if (symbols_[declared_[i]].kind != SymbolKind::Function && state == State::Initialised)
+                state = State::Unsure;
         }
     }
     leave(outside);
@@ -149,7 +150,8 @@ void Analyser::try_statement(Try& attempt) {
     if (attempt.parameter) {
         const Mark outside = enter(ScopeKind::Catch);
         attempt.scope = scope_;
-        declare_pattern(attempt.parameter, SymbolKind::CatchParameter, attempt.parameter->kind == Kind::BindingIdentifier);
+        declare_pattern(attempt.parameter, SymbolKind::CatchParameter,
+                        attempt.parameter->kind == Kind::BindingIdentifier);
         pattern(attempt.parameter);
         parameters_ = scope_;
         block(*attempt.handler);
@@ -205,7 +207,8 @@ void Analyser::expression(Expression* node) {
         switch (node->kind) {
             case Kind::Identifier: return refer(node->as<Identifier>());
             case Kind::This: return refer_hidden(node->as<This>(), &Function::this_symbol, name_this);
-            case Kind::NewTarget: return refer_hidden(node->as<NewTarget>(), &Function::new_target_symbol, name_new_target);
+            case Kind::NewTarget:
+                return refer_hidden(node->as<NewTarget>(), &Function::new_target_symbol, name_new_target);
             case Kind::Super:
                 // A property of `super` needs `this` too.
                 if (frame_->home != frame_) hidden(&Function::this_symbol, name_this);
@@ -265,7 +268,8 @@ void Analyser::expression(Expression* node) {
                 if (node->direct_eval) see_direct_eval();
                 expressions(node->as<Call>().arguments);
                 node = node->as<Call>().callee;
-                if (node->kind == Kind::Super && frame_->home != frame_) hidden(&Function::new_target_symbol, name_new_target);
+                if (node->kind == Kind::Super && frame_->home != frame_)
+                    hidden(&Function::new_target_symbol, name_new_target);
                 continue;
             case Kind::New:
                 expressions(node->as<New>().arguments);

@@ -3,8 +3,8 @@
 // What the scope analysis says about names. The compiler decides nothing about bindings itself.
 //
 // - Look at Symbol::home before Symbol::slot. In a module, names that only its own body uses have Home::Stack, all
-//   others and every import and function Home::Module. A script's top-level names have Home::Global; its scope enters an
-//   environment only for a hidden `this`.
+//   others and every import and function Home::Module. A script's top-level names have Home::Global; its scope enters
+//   an environment only for a hidden `this`.
 // - `this`, `new.target` and `super`: symbol 0 is the frame's own, or with `dynamic` (direct eval) found by name.
 //   When a derived constructor has a `this_symbol`, all its `this` refer to it, and `super()` initialises it.
 // - The right side of `for (let x of ...)` stands in the loop's scope, the heritage of a class in the class's scope:
