@@ -1,5 +1,7 @@
 #include "support/regex/regex.h"
 
+#include "support/regex/parser.h"
+
 namespace quillmere::regex {
 
 std::optional<Flags> parse_flags(std::string_view letters) {
@@ -12,6 +14,12 @@ std::optional<Flags> parse_flags(std::string_view letters) {
     }
     if (flags & unicode && flags & unicode_sets) return std::nullopt;
     return flags;
+}
+
+std::optional<Error> check(std::string_view pattern, Flags flags) {
+    auto tree = Parser(pattern, flags, false).parse();
+    if (tree) return std::nullopt;
+    return std::move(tree.error());
 }
 
 }
