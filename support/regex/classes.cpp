@@ -36,8 +36,10 @@ Parser::Contents Parser::parse_class_ranges() {
         ++at_;
         const Contents last = parse_class_atom();
         if (first.character && last.character) {
-            if (*first.character > *last.character) fail("Range out of order in character class", atom);
-            else contents.points.add(*first.character, *last.character);
+            if (*first.character > *last.character)
+                fail("Range out of order in character class", atom);
+            else
+                contents.points.add(*first.character, *last.character);
         } else {
             if (points_) fail("Invalid character class", atom);
             contents.points.add('-');
@@ -81,8 +83,10 @@ Parser::Contents Parser::parse_class_set() {
             }
         }
     }
-    if (at_ == end_) fail("Unterminated character class", start);
-    else if (!take(']')) fail("Invalid set operation in character class");
+    if (at_ == end_)
+        fail("Unterminated character class", start);
+    else if (!take(']'))
+        fail("Invalid set operation in character class");
     --depth_;
     return contents;
 }
@@ -130,8 +134,10 @@ Parser::Contents Parser::parse_class_strings() {
         std::u32string string;
         while (at_ != end_ && !is('|') && !is('}')) {
             const Contents character = parse_class_set_character();
-            if (!character.character) fail("Invalid escape", start);
-            else string += folds() ? Canonicalize(*character.character, true) : *character.character;
+            if (!character.character)
+                fail("Invalid escape", start);
+            else
+                string += folds() ? Canonicalize(*character.character, true) : *character.character;
         }
         if (string.size() == 1) {
             contents.points.add(string[0]);

@@ -1,8 +1,8 @@
 // What follows a backslash: 22.2.1 AtomEscape, CharacterEscape, CharacterClassEscape; group names.
 
-#include <algorithm>
-
 #include <unicode/uchar.h>
+
+#include <algorithm>
 
 #include "support/regex/folding.h"
 #include "support/regex/parser.h"
@@ -15,9 +15,9 @@ namespace {
 
 const CodePoints digits = {{'0', '9'}};
 const CodePoints word_characters = {{'0', '9'}, {'A', 'Z'}, {'_', '_'}, {'a', 'z'}};
-const CodePoints white_space = {{9, 13},           {' ', ' '},       {0xA0, 0xA0},     {0x1680, 0x1680},
-                                {0x2000, 0x200A},  {0x2028, 0x2029}, {0x202F, 0x202F}, {0x205F, 0x205F},
-                                {0x3000, 0x3000},  {0xFEFF, 0xFEFF}};
+const CodePoints white_space = {{9, 13},          {' ', ' '},       {0xA0, 0xA0},     {0x1680, 0x1680},
+                                {0x2000, 0x200A}, {0x2028, 0x2029}, {0x202F, 0x202F}, {0x205F, 0x205F},
+                                {0x3000, 0x3000}, {0xFEFF, 0xFEFF}};
 
 bool is_letter(char32_t character) { return (character | 32) >= 'a' && (character | 32) <= 'z'; }
 
@@ -192,7 +192,9 @@ std::optional<Parser::Contents> Parser::parse_class_escape() {
 Parser::Contents Parser::parse_property() {
     const Byte* start = at_ - 2;
     const bool negative = at_[-1] == 'P';
-    const auto is_name_character = [](char c) { return is_letter(static_cast<Byte>(c)) || (c >= '0' && c <= '9') || c == '_'; };
+    const auto is_name_character = [](char c) {
+        return is_letter(static_cast<Byte>(c)) || (c >= '0' && c <= '9') || c == '_';
+    };
     const auto word = [&] {
         const std::string_view text = rest();
         const auto end = std::ranges::find_if_not(text, is_name_character);
@@ -255,9 +257,9 @@ std::optional<char32_t> Parser::parse_name_character(bool first) {
     }
     const auto point = static_cast<UChar32>(character);
     const bool joiner = character == 0x200C || character == 0x200D;
-    const bool valid = character == '$' || character == '_' ||
-                       (first ? u_hasBinaryProperty(point, UCHAR_ID_START)
-                              : joiner || u_hasBinaryProperty(point, UCHAR_ID_CONTINUE));
+    const bool valid =
+        character == '$' || character == '_' ||
+        (first ? u_hasBinaryProperty(point, UCHAR_ID_START) : joiner || u_hasBinaryProperty(point, UCHAR_ID_CONTINUE));
     return valid ? std::optional(character) : std::nullopt;
 }
 

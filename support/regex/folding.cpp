@@ -1,9 +1,9 @@
 #include "support/regex/folding.h"
 
-#include <algorithm>
-
 #include <unicode/uchar.h>
 #include <unicode/ustring.h>
+
+#include <algorithm>
 
 namespace quillmere::regex {
 

@@ -60,9 +60,9 @@ void Parser::count_groups() {
         } else if (*at == ']') {
             in_class = false;
         } else if (*at == '(' && !in_class) {
-            const std::string_view inside(reinterpret_cast<const char*>(at) + 1, static_cast<std::size_t>(end_ - at) - 1);
-            const bool named =
-                inside.starts_with("?<") && !inside.starts_with("?<=") && !inside.starts_with("?<!");
+            const std::string_view inside(reinterpret_cast<const char*>(at) + 1,
+                                          static_cast<std::size_t>(end_ - at) - 1);
+            const bool named = inside.starts_with("?<") && !inside.starts_with("?<=") && !inside.starts_with("?<!");
             has_names_ |= named;
             all_groups_ += named || !inside.starts_with('?');
         }

@@ -78,9 +78,7 @@ private:
     bool take(char character) { return is(character) ? ++at_, true : false; }
     bool take(std::string_view text) { return is(text) ? at_ += text.size(), true : false; }
     char32_t next() { return next_character(at_, points_); }
-    std::string_view rest() const {
-        return {reinterpret_cast<const char*>(at_), static_cast<std::size_t>(end_ - at_)};
-    }
+    std::string_view rest() const { return {reinterpret_cast<const char*>(at_), static_cast<std::size_t>(end_ - at_)}; }
     void fail(std::string message) { fail(std::move(message), at_); }
     void fail(std::string message, const Byte* where);
     bool has(Flag flag) const { return flags_ & flag; }
@@ -88,8 +86,8 @@ private:
     char32_t last_character() const { return points_ ? 0x10FFFF : 0xFFFF; }
 
     const Byte *start_, *end_, *at_;
-    Flags flags_;         // as the modifiers around have it
-    const bool points_;   // the flag u or v is set
+    Flags flags_;        // as the modifiers around have it
+    const bool points_;  // the flag u or v is set
     const bool contents_;
     bool backward_ = false;  // inside a look-behind
     int depth_ = 0;
@@ -99,7 +97,7 @@ private:
     std::uint32_t all_groups_ = 0;  // of the whole pattern, known before it is parsed
     bool has_names_ = false;
     std::uint32_t disjunctions_ = 0;
-    std::vector<std::pair<std::uint32_t, std::uint32_t>> alternatives_;  // around: disjunction, its alternative
+    std::vector<std::pair<std::uint32_t, std::uint32_t>> alternatives_;       // around: disjunction, its alternative
     std::map<std::uint32_t, decltype(alternatives_)> alternatives_of_group_;  // of groups with names
     struct NamedReference {
         std::string name;

@@ -1,11 +1,11 @@
 #include "support/regex/properties.h"
 
+#include <unicode/uchar.h>
+#include <unicode/uset.h>
+
 #include <algorithm>
 #include <memory>
 #include <span>
-
-#include <unicode/uchar.h>
-#include <unicode/uset.h>
 
 namespace quillmere::regex {
 

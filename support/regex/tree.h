@@ -35,7 +35,7 @@ struct Node {
     bool ignore_case = false;  // BackReference, WordBoundary
     char32_t character = 0;
     std::uint32_t index = 0;
-    std::uint32_t min = 0, max = 0;  // max: `unlimited` too
+    std::uint32_t min = 0, max = 0;                 // max: `unlimited` too
     std::uint32_t first_group = 0, last_group = 0;  // Repeat, Look: the groups inside, the last not included
     std::vector<Node> children;
 

@@ -1,6 +1,6 @@
-#include <algorithm>
-
 #include <gtest/gtest.h>
+
+#include <algorithm>
 
 #include "support/regex/regex.h"
 
@@ -24,9 +24,9 @@ TEST(RegexSyntax, flags) {
 
 TEST(RegexSyntax, annex_b_needs_the_absence_of_u) {
     constexpr const char* patterns[] = {
-        "]",     "{",       "}",         "x{1",        "x{,2}",       "\\a",    "\\c",     "\\8",
-        "\\07",  "[\\c]",   "[\\c0]",    "[\\w-a]",    "[a-\\d]",     "\\u{1}", "\\xg",    "\\u12",
-        "\\k",   "(?=a)*",  "(?!a){2}",  "\\1",        "(?=a)\\k<a>", "\\-",    "\\p{Lu}", "\\ca{",
+        "]",    "{",      "}",        "x{1",     "x{,2}",       "\\a",    "\\c",     "\\8",
+        "\\07", "[\\c]",  "[\\c0]",   "[\\w-a]", "[a-\\d]",     "\\u{1}", "\\xg",    "\\u12",
+        "\\k",  "(?=a)*", "(?!a){2}", "\\1",     "(?=a)\\k<a>", "\\-",    "\\p{Lu}", "\\ca{",
     };
     for (const char* pattern : patterns) EXPECT_EQ(fault(pattern, ""), "") << pattern;
     constexpr std::string_view good_with_u[] = {"\\u{1}", "\\p{Lu}"};
