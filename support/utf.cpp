@@ -1,6 +1,8 @@
 #include "support/utf.h"
 
-#include <cstring>
+#include <emmintrin.h>
+
+#include <bit>
 
 namespace quillmere::utf {
 
@@ -33,6 +35,21 @@ std::size_t valid_sequence(std::string_view bytes, std::size_t position, std::si
         if (at(position + i) < low || at(position + i) > high) return skip = i, 0;
     }
     return length;
+}
+
+/// The length of the valid UTF-8 that the bytes begin with; `skip` is the length of the invalid subpart behind it.
+std::size_t valid_length(std::string_view bytes, std::size_t& skip) {
+    std::size_t position = 0;
+    while (position < bytes.size()) {
+        if (static_cast<unsigned char>(bytes[position]) < 0x80) {
+            position += ascii_length(bytes.substr(position));
+        } else if (const std::size_t length = valid_sequence(bytes, position, skip)) {
+            position += length;
+        } else {
+            break;
+        }
+    }
+    return position;
 }
 
 }
@@ -131,39 +148,36 @@ std::string_view trim_end(std::string_view text) {
     return text;
 }
 
-bool is_ascii(std::string_view text) {
-    std::uint64_t high = 0, word;
+std::size_t ascii_length(std::string_view text) {
     std::size_t position = 0;
-    for (; position + 8 <= text.size(); position += 8) {
-        std::memcpy(&word, text.data() + position, 8);
-        high |= word;
+    for (; position + 16 <= text.size(); position += 16) {
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + position));
+        if (const int high = _mm_movemask_epi8(bytes)) {
+            return position + static_cast<std::size_t>(std::countr_zero(static_cast<unsigned>(high)));
+        }
     }
-    for (; position < text.size(); ++position) high |= static_cast<unsigned char>(text[position]);
-    return (high & 0x8080808080808080) == 0;
+    while (position < text.size() && static_cast<unsigned char>(text[position]) < 0x80) ++position;
+    return position;
 }
 
+bool is_ascii(std::string_view text) { return ascii_length(text) == text.size(); }
+
 bool is_valid_utf8(std::string_view bytes) {
-    for (std::size_t position = 0, skip; position < bytes.size();) {
-        const std::size_t length = valid_sequence(bytes, position, skip);
-        if (length == 0) return false;
-        position += length;
-    }
-    return true;
+    std::size_t skip;
+    return valid_length(bytes, skip) == bytes.size();
 }
 
 std::string to_valid_utf8(std::string_view bytes) {
     std::string text;
     text.reserve(bytes.size());
-    for (std::size_t position = 0, skip; position < bytes.size();) {
-        if (const std::size_t length = valid_sequence(bytes, position, skip)) {
-            text += bytes.substr(position, length);
-            position += length;
-        } else {
-            append(text, replacement);
-            position += skip;
-        }
+    while (true) {
+        std::size_t skip;
+        const std::size_t valid = valid_length(bytes, skip);
+        text += bytes.substr(0, valid);
+        if (valid == bytes.size()) return text;
+        append(text, replacement);
+        bytes.remove_prefix(valid + skip);
     }
-    return text;
 }
 
 std::string to_well_formed(std::string_view text) {

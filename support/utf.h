@@ -41,6 +41,8 @@ bool is_white_space(char32_t point);
 std::string_view trim_start(std::string_view text);
 std::string_view trim_end(std::string_view text);
 
+/// How many ASCII bytes the text begins with.
+std::size_t ascii_length(std::string_view text);
 bool is_ascii(std::string_view text);
 bool is_valid_utf8(std::string_view bytes);
 
