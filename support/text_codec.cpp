@@ -155,7 +155,8 @@ bool TextDecoder::convert(std::string_view bytes, bool last, std::string& text) 
         char16_t units[1024];
         char16_t* target = units;
         UErrorCode status = U_ZERO_ERROR;
-        ucnv_toUnicode(converter, &target, std::end(units), &source, bytes.data() + bytes.size(), nullptr, last, &status);
+        ucnv_toUnicode(converter, &target, std::end(units), &source, bytes.data() + bytes.size(), nullptr, last,
+                       &status);
         for (const char16_t* unit = units; unit != target; ++unit) utf::append_unit(text, *unit);
         if (status == U_BUFFER_OVERFLOW_ERROR) continue;
         if (U_SUCCESS(status)) return true;

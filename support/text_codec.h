@@ -33,9 +33,9 @@ public:
     explicit TextDecoder(const Encoding& encoding) : TextDecoder(encoding, Options()) {}
     TextDecoder(const Encoding& encoding, Options options);
 
-    /// Appends the text of the next bytes. A character that they leave unfinished waits for the next call or, with `last`,
-    /// is malformed; then the decoder is ready for another text. False when `fatal` and malformed; some text may have
-    /// been appended, and the decoder begins anew.
+    /// Appends the text of the next bytes. A character that they leave unfinished waits for the next call or, with
+    /// `last`, is malformed; then the decoder is ready for another text. False when `fatal` and malformed; some text
+    /// may have been appended, and the decoder begins anew.
     [[nodiscard]] bool decode(std::string_view bytes, bool last, std::string& text);
 
 private:

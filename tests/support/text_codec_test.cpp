@@ -23,9 +23,9 @@ std::optional<std::string> decode(std::string_view label, std::string_view bytes
 
 TEST(TextCodec, finds_encodings_by_their_labels) {
     const std::pair<std::string_view, std::string_view> cases[] = {
-        {"\t UTF8 \n", "utf-8"},  {"latin1", "windows-1252"}, {"Shift-JIS", "shift_jis"}, {"ascii", "windows-1252"},
-        {"utf-16", "utf-16le"},   {"logical", "iso-8859-8-i"}, {"iso_8859-6:1987", "iso-8859-6"},
-        {"gb2312", "gbk"},        {"x-user-defined", "x-user-defined"},
+        {"\t UTF8 \n", "utf-8"},           {"latin1", "windows-1252"}, {"Shift-JIS", "shift_jis"},
+        {"ascii", "windows-1252"},         {"utf-16", "utf-16le"},     {"logical", "iso-8859-8-i"},
+        {"iso_8859-6:1987", "iso-8859-6"}, {"gb2312", "gbk"},          {"x-user-defined", "x-user-defined"},
     };
     for (const auto& [label, name] : cases) {
         ASSERT_NE(find_encoding(label), nullptr) << label;
@@ -42,15 +42,28 @@ TEST(TextCodec, decodes_in_pieces_of_any_size) {
         std::string_view label, bytes, text;
         bool malformed = false;
     } cases[] = {
-        {"utf-8", "\xEF\xBB\xBF" "a\xE2\x82\xAC\xF0\x9F\x98\x80z\xEF\xBB\xBF", "a€😀z\uFEFF"},
+        {"utf-8",
+         "\xEF\xBB\xBF"
+         "a\xE2\x82\xAC\xF0\x9F\x98\x80z\xEF\xBB\xBF",
+         "a€😀z\uFEFF"},
         {"utf-8", "\xF0\x9F\x98", "\uFFFD", true},
         {"utf-8", "\xE2\x82(\xED\xA0\x80\xC0\x80", "\uFFFD(\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD", true},
         {"utf-8", "\xF4\x90\x80\x80\xF0\x80\xE0\x80", "\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD\uFFFD", true},
-        {"utf-16le", "\xFF\xFE" "a\0\xAC\x20\x3D\xD8\x00\xDE"sv, "a€😀"},
+        {"utf-16le",
+         "\xFF\xFE"
+         "a\0\xAC\x20\x3D\xD8\x00\xDE"sv,
+         "a€😀"},
         {"utf-16be", "\xFE\xFF\0a\xD8\x3D\xDE\x00"sv, "a😀"},
         {"utf-16be", "\xFF\xFE\0a"sv, "\uFFFEa"},
-        {"utf-16le", "\x3D\xD8" "a\0\x00\xDE" "b"sv, "\uFFFDa\uFFFD\uFFFD", true},
-        {"utf-16le", "a\0\x3D\xD8" "b"sv, "a\uFFFD", true},
+        {"utf-16le",
+         "\x3D\xD8"
+         "a\0\x00\xDE"
+         "b"sv,
+         "\uFFFDa\uFFFD\uFFFD", true},
+        {"utf-16le",
+         "a\0\x3D\xD8"
+         "b"sv,
+         "a\uFFFD", true},
         {"windows-1252", "a\x80\xE9\x81", "a€é\u0081"},
         {"windows-1253", "\xAA\xC1", "\uFFFDΑ", true},
         {"koi8-u", "\xAE\xB4", "ўЄ"},
@@ -87,6 +100,7 @@ TEST(TextCodec, begins_anew_after_the_last_piece_and_after_an_error) {
 }
 
 TEST(TextCodec, fits_whole_characters) {
-    const std::pair<std::size_t, std::string_view> cases[] = {{0, ""}, {1, "a"}, {3, "a"}, {4, "a€"}, {7, "a€"}, {8, "a€😀"}};
+    const std::pair<std::size_t, std::string_view> cases[] = {{0, ""},   {1, "a"},  {3, "a"},
+                                                              {4, "a€"}, {7, "a€"}, {8, "a€😀"}};
     for (const auto& [capacity, text] : cases) EXPECT_EQ(fitting_text("a€😀", capacity), text);
 }
