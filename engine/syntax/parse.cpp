@@ -1,6 +1,27 @@
 #include "engine/syntax/parse.h"
 
+#include "engine/syntax/parser.h"
+
 namespace quor::syntax {
+
+std::unique_ptr<ParsedSource> parse(std::string_view text, const ParseOptions& options) {
+    auto source = std::make_unique<ParsedSource>();
+    if (options.goal == Goal::FunctionParts) {
+        source->text = options.async ? "async function" : "function";
+        if (options.generator) source->text += '*';
+        source->text += " anonymous(";
+        source->text.append(options.parameters).append("\n) {\n").append(text).append("\n}");
+    } else {
+        source->text = text;
+    }
+    if (source->text.size() >= ~std::uint32_t{0}) {
+        source->diagnostics.push_back({"The source text is too large", {{}}});
+        return source;
+    }
+    Parser(*source, options).parse_program(text.size());
+    if (source->diagnostics.empty()) analyse_scopes(*source, options);
+    return source;
+}
 
 std::uint32_t ParsedSource::hops(ScopeId from, SymbolId symbol) const {
     std::uint32_t count = 0;
