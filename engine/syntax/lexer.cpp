@@ -258,7 +258,9 @@ Token Lexer::read_escaped_word(std::string text) {
         utf::append(text, point);
     }
     current.name = names_.intern(text);
-    if (current.name <= last_reserved_word) return Token::EscapedWord;
+    if (current.name <= last_reserved_word) {
+        return current.escaped ? Token::EscapedWord : static_cast<Token>(current.name);
+    }
     return is_private ? Token::PrivateName : Token::Identifier;
 }
 

@@ -69,7 +69,10 @@ public:
     void go_to(std::uint32_t offset) { position_ = text_.data() + offset; }  // the next token begins there
 
     /// Cuts the current token, an operator such as `>>`, after its first character.
-    void split(Token first) { position_ = text_.data() + current.span.start + 1, current.token = first; current.span.end = current.span.start + 1; }
+    void split(Token first) {
+        position_ = text_.data() + current.span.start + 1, current.token = first;
+        current.span.end = current.span.start + 1;
+    }
 
     /// The current token is "`" or the `}` behind an expression: reads to the next `${` or to the closing "`". A part
     /// with a bad escape sequence has no cooked text; `current.problem` then tells why.

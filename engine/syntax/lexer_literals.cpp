@@ -118,8 +118,10 @@ Token Lexer::read_number() {
     }
     if ((*p | 0x20) == 'e') {
         digits += *p++;
-        if (*p == '+') ++p;
-        else if (*p == '-') digits += *p++;
+        if (*p == '+')
+            ++p;
+        else if (*p == '-')
+            digits += *p++;
         if (!is_digit(*p)) return invalid("The exponent has no digits", p, p + 1);
         if (!read()) return invalid(misplaced_separator, p, p + 1);
     }
@@ -256,8 +258,8 @@ Lexer::TemplateText Lexer::template_part() {
         const char c = *position_;
         if (c == '`' || (c == '$' && position_[1] == '{')) break;
         if (c == '\0' && position_ >= end()) {
-            current.token = invalid("The template is not closed: \"`\" is missing", text_.data() + current.span.start,
-                                    position_);
+            current.token =
+                invalid("The template is not closed: \"`\" is missing", text_.data() + current.span.start, position_);
             result.last = true;
             return result;
         }
@@ -272,8 +274,10 @@ Lexer::TemplateText Lexer::template_part() {
             const char* problem = read_escape(cooked, true);
             if (problem && !result.problem) result.problem = problem;
             for (; escape < position_; ++escape) {  // lines end in "\n" here too
-                if (*escape != '\r') raw += *escape;
-                else if (escape[1] != '\n') raw += '\n';
+                if (*escape != '\r')
+                    raw += *escape;
+                else if (escape[1] != '\n')
+                    raw += '\n';
             }
             copied = position_;
         } else {
@@ -298,9 +302,12 @@ Lexer::RegularExpression Lexer::regular_expression() {
     RegularExpression result;
     bool in_class = false;
     for (position_ = start; *position_ != '/' || in_class; ++position_) {
-        if (*position_ == '\\' && position_ + 1 < end()) ++position_;
-        else if (*position_ == '[') in_class = true;
-        else if (*position_ == ']') in_class = false;
+        if (*position_ == '\\' && position_ + 1 < end())
+            ++position_;
+        else if (*position_ == '[')
+            in_class = true;
+        else if (*position_ == ']')
+            in_class = false;
         if (*position_ == '\n' || *position_ == '\r' || (*position_ == '\0' && position_ >= end()) ||
             (*position_ == '\xE2' && position_[1] == '\x80' && (position_[2] & '\xFE') == '\xA8')) {
             current.token = invalid("The regular expression is not closed: `/` is missing", start - 1, position_);
@@ -311,7 +318,7 @@ Lexer::RegularExpression Lexer::regular_expression() {
     start = position_;
     while (digit_value(*position_) < 99 || *position_ == '$' || *position_ == '_') ++position_;
     result.flags = {start, position_};
-    if (*position_ == '\\' || static_cast<signed char>(*position_) < 0) {
+    if (*position_ == '\\') {
         current.token = invalid("Invalid regular expression flag", position_, position_ + 1);
         return result;
     }

@@ -169,9 +169,9 @@ private:
     void check_special_binding_name(NameId name, Span span);
     static constexpr NameId last_special_name = name_eval;
 
-    Identifier* parse_identifier();                                        // IdentifierReference
+    Identifier* parse_identifier();  // IdentifierReference
     Identifier* make_identifier(Kind kind, NameId name, Span span);
-    BindingIdentifier* parse_binding_identifier();                         // the name of a function, class, import
+    BindingIdentifier* parse_binding_identifier();  // the name of a function, class, import
     BindingIdentifier* make_binding(NameId name, Span span);
 
     // --- Patterns (parser_patterns.cpp)
@@ -179,8 +179,8 @@ private:
     /// Whether a pattern declares its names or assigns to targets.
     enum class Leaf : bool { Target, Binding };
 
-    Pattern* parse_binding_pattern();          // BindingIdentifier or BindingPattern
-    Pattern* parse_binding_element();          // with its type and initialiser
+    Pattern* parse_binding_pattern();  // BindingIdentifier or BindingPattern
+    Pattern* parse_binding_element();  // with its type and initialiser
     Pattern* with_initialiser(std::uint32_t start, Pattern* target);
     /// What was parsed as an expression and turns out to be a pattern.
     Pattern* to_pattern(Expression* expression, Leaf leaf);
@@ -189,7 +189,7 @@ private:
     Pattern* to_array_pattern(Array& array, Leaf leaf);
     Pattern* to_binding(Pattern* pattern);
     bool comma_follows(std::uint32_t end);
-    void check_simple_target(const Expression* target);                    // of `++`, `+=`
+    void check_simple_target(const Expression* target);  // of `++`, `+=`
 
     // --- Expressions (parser_expressions.cpp)
 
@@ -223,9 +223,9 @@ private:
     struct CoverList {
         List<Expression*> items;  // Spread among them
         std::uint16_t uses = 0;
-        bool arrow = false;            // `=>` follows
+        bool arrow = false;  // `=>` follows
         bool trailing_comma = false;
-        bool has_types = false;        // so it must be an arrow function (TypeScript)
+        bool has_types = false;  // so it must be an arrow function (TypeScript)
     };
     CoverList parse_cover_list();
     Expression* parse_async_call_or_arrow(std::uint32_t start, Identifier* async);
@@ -314,14 +314,14 @@ private:
     // --- TypeScript (typescript*.cpp). The JavaScript productions call these only when `typescript_` is set. What they
     // read leaves nothing in the tree but the JavaScript it stands for.
 
-    void skip_type_annotation();                      // at `:` behind a binding, a parameter or a field's name
-    void skip_return_type();                          // at `:` behind parameters; also `x is T`, `asserts x`
-    void skip_type_parameters();                      // at `<` behind the name of a function, method or class
-    bool try_type_arguments();                        // at `<` or `<<` behind an expression: eats them if they are type arguments
-    void skip_heritage_types();                       // behind a class's heritage expression: type arguments, `implements ...`
-    void skip_type_operator();                        // at `as` or `satisfies` behind an operand
+    void skip_type_annotation();  // at `:` behind a binding, a parameter or a field's name
+    void skip_return_type();      // at `:` behind parameters; also `x is T`, `asserts x`
+    void skip_type_parameters();  // at `<` behind the name of a function, method or class
+    bool try_type_arguments();    // at `<` or `<<` behind an expression: eats them if they are type arguments
+    void skip_heritage_types();   // behind a class's heritage expression: type arguments, `implements ...`
+    void skip_type_operator();    // at `as` or `satisfies` behind an operand
     void skip_parameter_modifiers(Function* function);  // before a parameter; refuses parameter properties
-    bool try_arrow_return_type();                     // at `:` behind `(...)`: eats the type when `=>` follows it
+    bool try_arrow_return_type();                       // at `:` behind `(...)`: eats the type when `=>` follows it
     /// At `<` where an expression begins: JSX, a generic arrow function or a type assertion.
     Expression* parse_angle_bracket(std::uint32_t start);
     /// At `<` behind `async`: the rest of a generic arrow function, or null when it is a comparison.
@@ -340,8 +340,8 @@ private:
         bool no_code = false;  // `abstract` or `declare`: the element vanishes
     };
     Modifiers parse_class_modifiers();
-    bool try_index_signature();                       // at `[` in a class body
-    Expression* parse_jsx(std::uint32_t start);       // jsx.cpp
+    bool try_index_signature();                  // at `[` in a class body
+    Expression* parse_jsx(std::uint32_t start);  // jsx.cpp
 
     // --- State
 
@@ -351,8 +351,8 @@ private:
     std::uintptr_t stack_limit_;
     const bool typescript_, module_;
     bool failed_ = false;
-    bool in_allowed_ = true;        // not in the head of a `for`
-    bool in_consequent_ = false;    // between `?` and `:`, where `(a): b =>` is not clear
+    bool in_allowed_ = true;      // not in the head of a `for`
+    bool in_consequent_ = false;  // between `?` and `:`, where `(a): b =>` is not clear
     Context context_;
 
     /// Where an arrow function may begin: at the start of an AssignmentExpression.
@@ -363,7 +363,8 @@ private:
         const char* message = nullptr;
     } cover_error_;
     void check_cover() {
-        if (cover_error_.message) [[unlikely]] fail(cover_error_.span, cover_error_.message);
+        if (cover_error_.message) [[unlikely]]
+            fail(cover_error_.span, cover_error_.message);
     }
     Span last_await_or_yield_, last_octal_;
 

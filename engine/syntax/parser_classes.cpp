@@ -85,8 +85,10 @@ void Parser::parse_class_element(Class& definition, Items<ClassElement*>& elemen
     const bool async = eat_modifier(name_async);
     const bool generator = eat(Token::Star);
     if (!async && !generator) {
-        if (eat_modifier(name_get)) element->type = ClassElement::Getter;
-        else if (eat_modifier(name_set)) element->type = ClassElement::Setter;
+        if (eat_modifier(name_get))
+            element->type = ClassElement::Getter;
+        else if (eat_modifier(name_set))
+            element->type = ClassElement::Setter;
     }
 
     const Lexeme name = lexer_.current;
@@ -97,7 +99,8 @@ void Parser::parse_class_element(Class& definition, Items<ClassElement*>& elemen
         element->key = make_identifier(Kind::Identifier, name.name, name.span);
     } else {
         element->key = parse_property_name(element->computed);
-        is_constructor = !element->computed && name.name == name_constructor && element->key->kind == Kind::StringLiteral;
+        is_constructor =
+            !element->computed && name.name == name_constructor && element->key->kind == Kind::StringLiteral;
     }
     const bool is_prototype = modifiers.is_static && !element->computed && element->key->kind == Kind::StringLiteral &&
                               name.name == name_prototype;
@@ -119,7 +122,8 @@ void Parser::parse_class_element(Class& definition, Items<ClassElement*>& elemen
     if (is_constructor && (accessor || async || generator)) {
         report(name.span, "A constructor cannot be a getter, setter, generator or async function");
     }
-    const FunctionKind kind = is_constructor ? (definition.heritage ? FunctionKind::DerivedConstructor : FunctionKind::Constructor)
+    const FunctionKind kind = is_constructor
+                                  ? (definition.heritage ? FunctionKind::DerivedConstructor : FunctionKind::Constructor)
                               : element->type == ClassElement::Getter ? FunctionKind::Getter
                               : element->type == ClassElement::Setter ? FunctionKind::Setter
                                                                       : FunctionKind::Method;
@@ -154,7 +158,8 @@ void Parser::parse_static_block(Class& definition, ClassElement& element) {
 void Parser::collect_private_names(Class& definition) {
     std::vector<PrivateName> names;
     for (const ClassElement* element : definition.elements) {
-        if (element->type == ClassElement::StaticBlock || element->computed || element->key->kind != Kind::Identifier) continue;
+        if (element->type == ClassElement::StaticBlock || element->computed || element->key->kind != Kind::Identifier)
+            continue;
         const NameId name = element->key->as<Identifier>().name;
         const auto type = static_cast<PrivateName::Type>(element->type == ClassElement::Field    ? PrivateName::Field
                                                          : element->type == ClassElement::Getter ? PrivateName::Getter
@@ -163,8 +168,9 @@ void Parser::collect_private_names(Class& definition) {
         const auto same = std::ranges::find(names, name, &PrivateName::name);
         if (same == names.end()) {
             names.push_back({name, type, element->is_static});
-        } else if (same->is_static == element->is_static && ((same->type == PrivateName::Getter && type == PrivateName::Setter) ||
-                                                             (same->type == PrivateName::Setter && type == PrivateName::Getter))) {
+        } else if (same->is_static == element->is_static &&
+                   ((same->type == PrivateName::Getter && type == PrivateName::Setter) ||
+                    (same->type == PrivateName::Setter && type == PrivateName::Getter))) {
             same->type = PrivateName::Accessor;
         } else {
             report(element->key->span, "The class already has a private element with this name");

@@ -359,12 +359,15 @@ Expression* Parser::parse_new() {
     if (eat(Token::Dot)) {
         if (!at_word(name_target)) return unexpected("`target`");
         next();
-        if (!context_.new_target) return fail({keyword.start, lexer_.previous_end}, "`new.target` is only available in functions");
+        if (!context_.new_target)
+            return fail({keyword.start, lexer_.previous_end}, "`new.target` is only available in functions");
         use(use_new_target);
         return make_identifier(Kind::NewTarget, name_new_target, {keyword.start, lexer_.previous_end});
     }
-    if (at(Token::Import) && lexer_.peek().token != Token::Dot) return fail(lexer_.current.span, "`import()` cannot be called with `new`");
-    if (at(Token::Super) && lexer_.peek().token == Token::ParenOpen) return fail(lexer_.current.span, "`super()` cannot be called with `new`");
+    if (at(Token::Import) && lexer_.peek().token != Token::Dot)
+        return fail(lexer_.current.span, "`import()` cannot be called with `new`");
+    if (at(Token::Super) && lexer_.peek().token == Token::ParenOpen)
+        return fail(lexer_.current.span, "`super()` cannot be called with `new`");
     const std::uint32_t start = position();
     Expression* callee = at(Token::New) ? parse_new() : parse_primary();
     callee = parse_links(start, callee, false);
@@ -377,7 +380,8 @@ Expression* Parser::parse_super() {
     next();
     const bool call = at(Token::ParenOpen);
     if (!call && !at(Token::Dot) && !at(Token::BracketOpen)) return unexpected("`(`, `.` or `[` behind `super`");
-    if (call && !context_.super_call) return fail(span, "`super()` is only available in the constructor of a derived class");
+    if (call && !context_.super_call)
+        return fail(span, "`super()` is only available in the constructor of a derived class");
     if (!call && !context_.super_property) return fail(span, "`super` is only available in methods");
     use(call ? use_super_call : use_super_property);
     if (call) use(use_this);

@@ -149,7 +149,8 @@ Expression* Parser::parse_arrow(std::uint32_t start, List<Expression*> parameter
     function->async = async;
     {
         const FunctionScope scope(*this, function);
-        if (async && (uses & use_await_name)) return fail(lexer_.current.span, "`await` cannot be used in the parameters of an async function");
+        if (async && (uses & use_await_name))
+            return fail(lexer_.current.span, "`await` cannot be used in the parameters of an async function");
         use(static_cast<Use>(uses));
         Items<Pattern*> items(*this);
         for (Expression* parameter : parameters) {

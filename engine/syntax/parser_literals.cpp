@@ -92,7 +92,8 @@ Expression* Parser::parse_parenthesised() {
     const CoverList list = parse_cover_list();
     if (list.arrow && arrow_allowed) return parse_arrow(start, list.items, false, list.uses);
     if (list.items.empty() || list.trailing_comma || list.has_types) return unexpected("`=>`");
-    if (list.items.back()->kind == Kind::Spread) return fail(list.items.back()->span, "Expected an expression, found `...`");
+    if (list.items.back()->kind == Kind::Spread)
+        return fail(list.items.back()->span, "Expected an expression, found `...`");
     Expression* result = list.items.front();
     if (list.items.size() > 1) {
         const Span span = {list.items.front()->span.start, list.items.back()->span.end};
@@ -186,8 +187,10 @@ Property Parser::parse_property() {
     const bool async = eat_modifier(name_async);
     const bool generator = eat(Token::Star);
     if (!async && !generator) {
-        if (eat_modifier(name_get)) property.type = Property::Get;
-        else if (eat_modifier(name_set)) property.type = Property::Set;
+        if (eat_modifier(name_get))
+            property.type = Property::Get;
+        else if (eat_modifier(name_set))
+            property.type = Property::Set;
     }
     const Lexeme name = lexer_.current;
     const bool was_word = at_property_word();
@@ -213,7 +216,8 @@ Property Parser::parse_property() {
         property.shorthand = true;
         property.value = make_identifier(Kind::Identifier, name.name, name.span);
         if (at(Token::Assign)) {  // only a pattern may have it
-            if (!cover_error_.message) cover_error_ = {lexer_.current.span, "Expected `:` between name and value, found `=`"};
+            if (!cover_error_.message)
+                cover_error_ = {lexer_.current.span, "Expected `:` between name and value, found `=`"};
             next();
             check_simple_target(property.value);
             const CoverError outer = std::exchange(cover_error_, {});
@@ -222,7 +226,8 @@ Property Parser::parse_property() {
             property.value = make<Assign>(Kind::Assign, start, Operator::None, property.value, value);
         }
     } else if (was_word) {
-        fail(name.span, "`" + std::string(source_.names.text(name.name)) + "` is a reserved word and needs a value: `name: value`");
+        fail(name.span, "`" + std::string(source_.names.text(name.name)) +
+                            "` is a reserved word and needs a value: `name: value`");
         property.value = property.key;
     } else {
         property.value = unexpected("`:`");

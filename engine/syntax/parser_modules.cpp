@@ -41,9 +41,12 @@ Statement* Parser::parse_import() {
                     const Lexeme name = lexer_.current;
                     const NameId imported = parse_module_name();
                     BindingIdentifier* local = nullptr;
-                    if (eat_word(name_as)) local = parse_binding_identifier();
-                    else if (name.token == Token::Identifier) local = make_binding(name.name, name.span);
-                    else return unexpected("`as` and a name");
+                    if (eat_word(name_as))
+                        local = parse_binding_identifier();
+                    else if (name.token == Token::Identifier)
+                        local = make_binding(name.name, name.span);
+                    else
+                        return unexpected("`as` and a name");
                     specifiers.add({imported, local});
                 }
                 if (!eat(Token::Comma)) break;
@@ -75,7 +78,8 @@ List<Attribute> Parser::parse_attributes() {
         if (!at(Token::String) && !at_property_word()) unexpected("a name");
         next();
         expect(Token::Colon);
-        if (std::ranges::count(attributes.view(), key.name, &Attribute::key)) report(key.span, "There is already an attribute with this name");
+        if (std::ranges::count(attributes.view(), key.name, &Attribute::key))
+            report(key.span, "There is already an attribute with this name");
         attributes.add({key.name, lexer_.current.name});
         expect(Token::String);
         if (!eat(Token::Comma)) break;
@@ -87,7 +91,8 @@ List<Attribute> Parser::parse_attributes() {
 NameId Parser::parse_module_name() {
     const Lexeme name = lexer_.current;
     if (at(Token::String)) {
-        if (!quillmere::utf::is_valid_utf8(source_.names.text(name.name))) report(name.span, "An exported name cannot hold lone surrogates");
+        if (!quillmere::utf::is_valid_utf8(source_.names.text(name.name)))
+            report(name.span, "An exported name cannot hold lone surrogates");
     } else if (!at_property_word()) {
         return unexpected("a name"), no_name;
     }
@@ -175,9 +180,7 @@ Statement* Parser::parse_export_list(std::uint32_t start) {
 Statement* Parser::parse_export_all(std::uint32_t start) {
     next();
     NameId exported = no_name;
-    if (eat_word(name_as)) {
-        exported = parse_module_name();
-    }
+    if (eat_word(name_as)) { exported = parse_module_name(); }
     if (!eat_word(name_from)) return unexpected("`from`");
     const NameId source = parse_module_source();
     const List<Attribute> attributes = parse_attributes();

@@ -11,9 +11,12 @@ void Parser::check_special_name(NameId name, Span span) {
         report(span, "`" + std::string(source_.names.text(name)) + "` is reserved " + std::string(where));
     };
     if (name == name_await) {
-        if (context_.await_operator) refuse("in async code");
-        else if (module_) refuse("in modules");
-        else if (context_.await_reserved) refuse("in static blocks");
+        if (context_.await_operator)
+            refuse("in async code");
+        else if (module_)
+            refuse("in modules");
+        else if (context_.await_reserved)
+            refuse("in static blocks");
         use(use_await_name);
     } else if (name == name_yield && context_.yield_operator) {
         refuse("in generators");
@@ -142,9 +145,7 @@ Pattern* Parser::with_initialiser(std::uint32_t start, Pattern* target) {
 
 void Parser::check_simple_target(const Expression* target) {
     switch (target->kind) {
-        case Kind::Identifier:
-            check_binding_name(target->as<Identifier>().name, target->span);
-            return;
+        case Kind::Identifier: check_binding_name(target->as<Identifier>().name, target->span); return;
         case Kind::Member:
         case Kind::Index:
         case Kind::PrivateMember: return;
@@ -174,7 +175,8 @@ Pattern* Parser::to_pattern_element(Expression* expression, Leaf leaf) {
     if (assign.op != Operator::None) return fail(expression->span, "Expected `=` before a default value");
     // The target of an assignment is a pattern already; a declaration wants its names as bindings.
     Pattern* target = leaf == Leaf::Binding ? to_binding(assign.target) : assign.target;
-    auto* result = source_.tree.make<Default>(Node{.kind = Kind::Default, .span = expression->span}, target, assign.value);
+    auto* result =
+        source_.tree.make<Default>(Node{.kind = Kind::Default, .span = expression->span}, target, assign.value);
     result->has_expressions = true;
     return result;
 }
@@ -183,9 +185,7 @@ Pattern* Parser::to_pattern_element(Expression* expression, Leaf leaf) {
 Pattern* Parser::to_binding(Pattern* pattern) {
     if (!pattern) return nullptr;
     switch (pattern->kind) {
-        case Kind::Default:
-            pattern->as<Default>().target = to_binding(pattern->as<Default>().target);
-            return pattern;
+        case Kind::Default: pattern->as<Default>().target = to_binding(pattern->as<Default>().target); return pattern;
         case Kind::ArrayPattern:
             for (Pattern*& element : pattern->as<ArrayPattern>().elements) element = to_binding(element);
             pattern->as<ArrayPattern>().rest = to_binding(pattern->as<ArrayPattern>().rest);
@@ -231,7 +231,8 @@ Pattern* Parser::to_array_pattern(Array& array, Leaf leaf) {
         elements.add(to_pattern_element(element, leaf));
         has_expressions |= elements.view().back()->has_expressions;
     }
-    auto* pattern = source_.tree.make<ArrayPattern>(Node{.kind = Kind::ArrayPattern, .span = array.span}, elements.list(), rest);
+    auto* pattern =
+        source_.tree.make<ArrayPattern>(Node{.kind = Kind::ArrayPattern, .span = array.span}, elements.list(), rest);
     pattern->has_expressions = has_expressions;
     return pattern;
 }
@@ -259,7 +260,8 @@ Pattern* Parser::to_object_pattern(Object& object, Leaf leaf) {
         has_expressions |= property.computed || target->has_expressions;
         properties.add({property.computed, property.key, target});
     }
-    auto* pattern = source_.tree.make<ObjectPattern>(Node{.kind = Kind::ObjectPattern, .span = object.span}, properties.list(), rest);
+    auto* pattern = source_.tree.make<ObjectPattern>(Node{.kind = Kind::ObjectPattern, .span = object.span},
+                                                     properties.list(), rest);
     pattern->has_expressions = has_expressions;
     return pattern;
 }

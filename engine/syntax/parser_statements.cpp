@@ -59,7 +59,8 @@ Statement* Parser::parse_statement() {
             if (typescript_) {
                 if (Statement* statement = try_typescript_statement()) return statement;
             }
-            if (at(Token::Const)) return fail(lexer_.current.span, "A `const` declaration needs a block around it here");
+            if (at(Token::Const))
+                return fail(lexer_.current.span, "A `const` declaration needs a block around it here");
             return fail(lexer_.current.span, "`enum` is a reserved word");
         case Token::Import: {
             const Token behind = lexer_.peek().token;
@@ -114,8 +115,8 @@ Block* Parser::parse_block() {
 bool Parser::at_let_declaration() {
     if (!at_word(name_let)) return false;
     const Lexeme behind = lexer_.peek();
-    return behind.token == Token::Identifier || behind.token == Token::BracketOpen || behind.token == Token::BraceOpen ||
-           behind.token == Token::EscapedWord;
+    return behind.token == Token::Identifier || behind.token == Token::BracketOpen ||
+           behind.token == Token::BraceOpen || behind.token == Token::EscapedWord;
 }
 
 void Parser::refuse_using() {
@@ -195,7 +196,8 @@ Expression* Parser::parse_head() {
 Statement* Parser::parse_if_branch() {
     if (context_.strict || !at(Token::Function)) return parse_statement();
     const std::uint32_t start = position();
-    if (lexer_.peek().token == Token::Star) return fail(lexer_.current.span, "A generator declaration needs a block around it here");
+    if (lexer_.peek().token == Token::Star)
+        return fail(lexer_.current.span, "A generator declaration needs a block around it here");
     Statement* function = parse_function_declaration(start, false);
     return make<Block>(Kind::Block, start, source_.tree.copy(std::span<Statement* const>(&function, 1)));
 }
@@ -273,7 +275,8 @@ Statement* Parser::parse_for() {
     next();
     const bool await = at_word(name_await);
     if (await) {
-        if (!context_.await_operator) return fail(lexer_.current.span, "`for await` is only available in async functions and modules");
+        if (!context_.await_operator)
+            return fail(lexer_.current.span, "`for await` is only available in async functions and modules");
         use(use_await);
         next();
     }
@@ -286,13 +289,17 @@ Statement* Parser::parse_for() {
         const Temporarily in(in_allowed_, false);
         const bool let = at_let_declaration();
         if (let || at(Token::Var) || at(Token::Const)) {
-            initialiser = parse_variables(let ? Variables::Let : at(Token::Var) ? Variables::Var : Variables::Const, true);
+            initialiser = parse_variables(let              ? Variables::Let
+                                          : at(Token::Var) ? Variables::Var
+                                                           : Variables::Const,
+                                          true);
         } else {
             const bool starts_with_let = at_word(name_let), async = at_word(name_async);
             initialiser = parse_cover_assignment();
             if (at(Token::In) || at_word(name_of)) {
                 const bool of = !at(Token::In);
-                if (of && starts_with_let) return fail(first.span, "A `for (... of ...)` cannot begin with the name `let`");
+                if (of && starts_with_let)
+                    return fail(first.span, "A `for (... of ...)` cannot begin with the name `let`");
                 if (of && async && !await && initialiser->kind == Kind::Identifier && !initialiser->parenthesised) {
                     return fail(first.span, "A `for (... of ...)` cannot begin with the name `async`");
                 }
@@ -321,7 +328,8 @@ Statement* Parser::parse_for_each(std::uint32_t start, std::uint32_t opened, Nod
     if (await && !of) return unexpected("`of`");
     if (left->kind == Kind::Variables) {
         const Variables& variables = left->as<Variables>();
-        if (variables.declarators.size() != 1) return fail(left->span, "This loop declares one variable or pattern only");
+        if (variables.declarators.size() != 1)
+            return fail(left->span, "This loop declares one variable or pattern only");
         const Declarator& declarator = variables.declarators.front();
         // `for (var i = 0 in o)` lives on in old sloppy code (ECMA-262 B.3.5).
         const bool allowed = !of && !context_.strict && variables.type == Variables::Var &&
@@ -366,7 +374,8 @@ Statement* Parser::parse_jump(Kind kind) {
         std::size_t i = labels_.size();
         while (i > context_.first_label && labels_[i - 1].name != label) --i;
         if (i == context_.first_label) return fail(name.span, "There is no label with this name around it");
-        if (kind == Kind::Continue && !labels_[i - 1].loop) return fail(name.span, "`continue` needs the label of a loop");
+        if (kind == Kind::Continue && !labels_[i - 1].loop)
+            return fail(name.span, "`continue` needs the label of a loop");
         next();
     } else if (kind == Kind::Continue && !context_.in_loop) {
         return fail(keyword, "`continue` is only available in loops");
@@ -382,7 +391,8 @@ Statement* Parser::parse_return() {
     if (!context_.can_return) return fail(keyword, "`return` is only available in functions");
     next();
     Expression* argument = nullptr;
-    if (!newline_before() && !at(Token::Semicolon) && !at(Token::BraceClose) && !at(Token::End)) argument = parse_expression();
+    if (!newline_before() && !at(Token::Semicolon) && !at(Token::BraceClose) && !at(Token::End))
+        argument = parse_expression();
     end_statement();
     return make<Return>(Kind::Return, keyword.start, argument);
 }
@@ -390,7 +400,8 @@ Statement* Parser::parse_return() {
 Statement* Parser::parse_throw() {
     const std::uint32_t start = position();
     next();
-    if (newline_before()) return fail({start, lexer_.previous_end}, "The thrown value must begin on the line of `throw`");
+    if (newline_before())
+        return fail({start, lexer_.previous_end}, "The thrown value must begin on the line of `throw`");
     Expression* argument = parse_expression();
     end_statement();
     return make<Throw>(Kind::Throw, start, argument);

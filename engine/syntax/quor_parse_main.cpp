@@ -1,0 +1,66 @@
+// quor-parse [--module] [--typescript] [--jsx] [--strict] [--time] FILE...
+//
+// Parses files and prints what is wrong with them. `--time` prints the speed.
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <fstream>
+#include <iterator>
+
+#include "engine/syntax/parse.h"
+#include "support/utf.h"
+
+namespace {
+
+using namespace quor::syntax;
+
+struct Line {
+    std::size_t number, column;
+};
+
+Line line_of(std::string_view text, std::size_t offset) {
+    const std::string_view before = text.substr(0, offset);
+    const std::size_t newline = before.rfind('\n');
+    return {1 + static_cast<std::size_t>(std::count(before.begin(), before.end(), '\n')),
+            offset - (newline == before.npos ? 0 : newline + 1) + 1};
+}
+
+void time(std::string_view text, const ParseOptions& options, const char* file) {
+    using Clock = std::chrono::steady_clock;
+    const auto start = Clock::now();
+    double seconds = 0;
+    int rounds = 0;
+    for (; seconds < 0.5; ++rounds) {
+        parse(text, options);
+        seconds = std::chrono::duration<double>(Clock::now() - start).count();
+    }
+    std::printf("%s: %.1f MB/s\n", file, static_cast<double>(text.size()) * rounds / seconds / 1e6);
+}
+
+}
+
+int main(int count, char** arguments) {
+    ParseOptions options;
+    bool timed = false, failed = false;
+    for (int i = 1; i < count; ++i) {
+        const std::string_view argument = arguments[i];
+        if (argument == "--module") options.goal = Goal::Module;
+        else if (argument == "--typescript") options.typescript = true;
+        else if (argument == "--jsx") options.jsx = true, options.jsx_import_source = "react";
+        else if (argument == "--strict") options.strict = true;
+        else if (argument == "--time") timed = true;
+        else {
+            std::ifstream file(arguments[i], std::ios::binary);
+            const std::string text = quillmere::utf::to_valid_utf8(std::string(std::istreambuf_iterator<char>(file), {}));
+            const auto source = parse(text, options);
+            for (const Diagnostic& diagnostic : source->diagnostics) {
+                const Line line = line_of(source->text, diagnostic.spans.front().span.start);
+                std::printf("%s:%zu:%zu: %s\n", arguments[i], line.number, line.column, diagnostic.message.c_str());
+                failed = true;
+            }
+            if (timed) time(text, options, arguments[i]);
+        }
+    }
+    return failed;
+}
