@@ -45,14 +45,20 @@ int main(int count, char** arguments) {
     bool timed = false, failed = false;
     for (int i = 1; i < count; ++i) {
         const std::string_view argument = arguments[i];
-        if (argument == "--module") options.goal = Goal::Module;
-        else if (argument == "--typescript") options.typescript = true;
-        else if (argument == "--jsx") options.jsx = true, options.jsx_import_source = "react";
-        else if (argument == "--strict") options.strict = true;
-        else if (argument == "--time") timed = true;
+        if (argument == "--module")
+            options.goal = Goal::Module;
+        else if (argument == "--typescript")
+            options.typescript = true;
+        else if (argument == "--jsx")
+            options.jsx = true, options.jsx_import_source = "react";
+        else if (argument == "--strict")
+            options.strict = true;
+        else if (argument == "--time")
+            timed = true;
         else {
             std::ifstream file(arguments[i], std::ios::binary);
-            const std::string text = quillmere::utf::to_valid_utf8(std::string(std::istreambuf_iterator<char>(file), {}));
+            const std::string text =
+                quillmere::utf::to_valid_utf8(std::string(std::istreambuf_iterator<char>(file), {}));
             const auto source = parse(text, options);
             for (const Diagnostic& diagnostic : source->diagnostics) {
                 const Line line = line_of(source->text, diagnostic.spans.front().span.start);
