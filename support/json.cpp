@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "support/number_text.h"
+
 namespace quillmere {
 
 std::string describe(const JsonError& error, std::string_view text) {
@@ -84,12 +86,7 @@ private:
     void write_data(std::nullptr_t) { json_ += "null"; }
     void write_data(bool value) { json_ += value ? "true" : "false"; }
     void write_data(double value) {
-        if (!std::isfinite(value)) return write_data(nullptr);
-        char text[32];
-        const bool integer = std::abs(value) < 0x1p53 && value == std::trunc(value);
-        const auto end = integer ? std::to_chars(text, std::end(text), static_cast<std::int64_t>(value))
-                                 : std::to_chars(text, std::end(text), value);
-        json_.append(text, end.ptr);
+        std::isfinite(value) ? json_ += std::string_view(NumberText::of(value)) : json_ += "null";
     }
     void write_data(const std::string& text) { append_json_string(json_, text); }
     void write_data(const JsonValue::Array& array) {

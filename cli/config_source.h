@@ -1,0 +1,88 @@
+#pragma once
+
+#include <cmath>
+#include <functional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "cli/config.h"
+
+namespace quillmere {
+
+/// A configuration text being read, in one of the formats. Each call takes the value that comes next; false: what is
+/// wrong stands in the source's error.
+class ConfigSource {
+public:
+    virtual bool read(bool& flag) = 0;
+    virtual bool read(std::uint64_t& number) = 0;
+    virtual bool read(std::string& text) = 0;
+    /// Takes what stands for "no value" in this format, if it comes next.
+    virtual bool read_absent(bool& absent) = 0;
+    /// Calls `read_item` in front of each item.
+    virtual bool read_list(const std::function<bool()>& read_item) = 0;
+    virtual bool read_map(const std::function<bool(const std::string& key)>& read_entry) = 0;
+    /// Calls `read_field` in front of the value of each known field; skips others, refuses fields that come twice.
+    virtual bool read_record(std::string_view description, std::span<const std::string_view> fields,
+                             const std::function<bool(std::size_t field)>& read_field) = 0;
+
+protected:
+    ~ConfigSource() = default;
+};
+
+inline bool read_value(ConfigSource& source, bool& value) { return source.read(value); }
+inline bool read_value(ConfigSource& source, std::uint64_t& value) { return source.read(value); }
+inline bool read_value(ConfigSource& source, std::string& value) { return source.read(value); }
+
+inline bool read_value(ConfigSource& source, std::vector<std::string>& list) {
+    return source.read_list([&] { return source.read(list.emplace_back()); });
+}
+
+template <class T>
+bool read_value(ConfigSource& source, std::map<std::string, T>& map) {
+    return source.read_map([&](const std::string& key) {
+        T value;
+        if (!read_value(source, value)) return false;
+        map.insert_or_assign(key, std::move(value));
+        return true;
+    });
+}
+
+template <class T>
+bool read_value(ConfigSource& source, std::optional<T>& value) {
+    bool absent = false;
+    return source.read_absent(absent) && (absent || read_value(source, value.emplace()));
+}
+
+template <class Record>
+    requires requires { Record::description; }
+bool read_value(ConfigSource& source, Record& record) {
+    std::vector<std::string_view> names;
+    Record::for_each_field(record, [&](std::string_view name, auto&) { names.push_back(name); });
+    return source.read_record(Record::description, names, [&](std::size_t wanted) {
+        std::size_t index = 0;
+        bool good = false;
+        Record::for_each_field(record, [&](std::string_view, auto& field) {
+            if (index++ == wanted) good = read_value(source, field);
+        });
+        return good;
+    });
+}
+
+// How errors call a value that they met.
+
+inline std::string wrong_type(std::string_view found, std::string_view expected) {
+    return "invalid type: " + std::string(found) + ", expected " + std::string(expected);
+}
+inline std::string wrong_value(std::string_view found, std::string_view expected) {
+    return "invalid value: " + std::string(found) + ", expected " + std::string(expected);
+}
+inline std::string duplicate_field(std::string_view name) { return "duplicate field `" + std::string(name) + "`"; }
+
+inline std::string found_flag(bool value) { return value ? "boolean `true`" : "boolean `false`"; }
+inline std::string found_integer(std::string_view digits) { return "integer `" + std::string(digits) + "`"; }
+std::string found_float(double value);           // in plain decimal: `1000.0`
+std::string found_text(std::string_view value);  // as a quoted literal
+
+}

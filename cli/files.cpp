@@ -1,0 +1,46 @@
+#include "cli/files.h"
+
+#include <fcntl.h>
+#include <unistd.h>
+
+#include <cerrno>
+
+#include "support/utf.h"
+
+namespace quillmere {
+
+std::expected<std::string, FileFailure> read_text_file(const std::filesystem::path& path) {
+    const auto fail = [] { return std::unexpected(FileFailure{errno, system_error_text(errno)}); };
+    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
+    if (file < 0) return fail();
+    const struct Closer {
+        int file;
+        ~Closer() { close(file); }
+    } closer{file};
+    std::string text;
+    while (true) {
+        constexpr std::size_t step = 64 * 1024;
+        const std::size_t size = text.size();
+        text.resize(size + step);
+        const ssize_t count = read(file, text.data() + size, step);
+        text.resize(size + static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
+        if (count == 0) break;
+        if (count < 0 && errno != EINTR) return fail();
+    }
+    if (!utf::is_valid_utf8(text)) return std::unexpected(FileFailure{0, "stream did not contain valid UTF-8"});
+    return text;
+}
+
+std::expected<std::string, CoreError> read_source_file(const std::filesystem::path& path) {
+    auto text = read_text_file(path);
+    if (text) return std::move(*text);
+    const std::string name = utf::to_valid_utf8(path.string());
+    switch (text.error().number) {
+        case ENOENT: return std::unexpected(make_error(ErrorKind::FileNotFound, {name}, {text.error().text}));
+        case EACCES:
+        case EPERM: return std::unexpected(make_error(ErrorKind::PermissionDenied, {"reading file " + name}, {text.error().text}));
+        default: return std::unexpected(make_error(ErrorKind::FileReadError, {name}, {text.error().text}));
+    }
+}
+
+}

@@ -1,0 +1,31 @@
+#pragma once
+
+#include <filesystem>
+#include <map>
+#include <string>
+
+namespace quillmere {
+
+using TextMap = std::map<std::string, std::string>;
+
+/// Where import specifiers lead instead, and the digests that downloaded modules must have.
+struct ImportMap {
+    TextMap imports;                        // specifier or prefix ending in "/" -> address
+    std::map<std::string, TextMap> scopes;  // prefix of the importing module -> a map like `imports`
+    TextMap integrity;                      // address -> digest
+
+    static constexpr std::string_view description = "struct ImportMap";
+    /// Every field with its name in files, in their order.
+    static void for_each_field(auto& map, auto&& visit) {
+        visit("imports", map.imports);
+        visit("scopes", map.scopes);
+        visit("integrity", map.integrity);
+    }
+
+    /// Makes all keys and addresses that begin with "./" or "../" absolute paths, counted from the folder `base`.
+    void rebase(const std::filesystem::path& base);
+    /// Adds the entries of `other`, which win over those with the same key.
+    void merge(const ImportMap& other);
+};
+
+}
