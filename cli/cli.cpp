@@ -51,7 +51,9 @@ Result config_init(const ParsedArguments& arguments) {
     if (!arguments.flag("force") && std::filesystem::exists(path, error)) {
         return std::unexpected(config_error("Config file already exists: " + path + ". Use --force to overwrite."));
     }
-    const ConfigFormat kind = format == "json" ? ConfigFormat::Json : format == "toml" ? ConfigFormat::Toml : ConfigFormat::Yaml;
+    const ConfigFormat kind = format == "json"   ? ConfigFormat::Json
+                              : format == "toml" ? ConfigFormat::Toml
+                                                 : ConfigFormat::Yaml;
     if (const Result saved = save_config({}, path, kind); !saved) {
         return std::unexpected(config_error("Failed to create config file: " + saved.error().message));
     }
@@ -102,7 +104,8 @@ Result start_repl(const ReplOptions& options) {
     if (result) return result;
     std::vector<std::string> causes = std::move(result.error().causes);
     causes.insert(causes.begin(), result.error().message);
-    return std::unexpected(make_error(ErrorKind::ReplError, {"REPL failed: " + result.error().message}, std::move(causes)));
+    return std::unexpected(
+        make_error(ErrorKind::ReplError, {"REPL failed: " + result.error().message}, std::move(causes)));
 }
 
 Result dispatch(const ParsedArguments& arguments) {
@@ -120,15 +123,20 @@ Result dispatch(const ParsedArguments& arguments) {
                            .disable_gc = arguments.flag("disable_gc")});
     }
     if (command == "upgrade") {
-        return run_upgrade({.force = arguments.flag("force"), .dry_run = arguments.flag("dry_run"), .version = arguments.text("version")});
+        return run_upgrade({.force = arguments.flag("force"),
+                            .dry_run = arguments.flag("dry_run"),
+                            .version = arguments.text("version")});
     }
     if (command == "completions") return print_completions(arguments);
-    return command == "init" ? config_init(arguments) : command == "show" ? config_show(arguments) : config_validate(arguments);
+    return command == "init"   ? config_init(arguments)
+           : command == "show" ? config_show(arguments)
+                               : config_validate(arguments);
 }
 
 Result run(const std::vector<std::string>& arguments, int& status) {
     if (arguments.empty()) return start_repl({});
-    if (names_script(arguments[0])) return run_command({.path = arguments[0], .arguments = {arguments.begin() + 1, arguments.end()}});
+    if (names_script(arguments[0]))
+        return run_command({.path = arguments[0], .arguments = {arguments.begin() + 1, arguments.end()}});
     const auto parsed = parse_arguments(arguments);
     if (const auto* message = std::get_if<ParserMessage>(&parsed)) {
         std::fputs(message->text.c_str(), message->status == 0 ? stdout : stderr);

@@ -44,10 +44,13 @@ std::optional<fs::path> find_config_file(const fs::path& start) {
 
 std::expected<QuillmereConfig, CoreError> load_config(const fs::path& path) {
     const auto text = read_text_file(path);
-    if (!text) return std::unexpected(config_error("Failed to read config file: " + path.string(), {text.error().text}));
+    if (!text)
+        return std::unexpected(config_error("Failed to read config file: " + path.string(), {text.error().text}));
     const std::optional<ConfigFormat> format = format_of(path);
     if (!format) return std::unexpected(config_error("Unsupported config file format: " + path.string()));
-    const auto read = *format == ConfigFormat::Json ? config_from_json : *format == ConfigFormat::Toml ? config_from_toml : config_from_yaml;
+    const auto read = *format == ConfigFormat::Json   ? config_from_json
+                      : *format == ConfigFormat::Toml ? config_from_toml
+                                                      : config_from_yaml;
     const std::string name = *format == ConfigFormat::Json ? "JSON" : *format == ConfigFormat::Toml ? "TOML" : "YAML";
     auto config = read(*text);
     if (!config) return std::unexpected(config_error("Invalid " + name + " in config file: " + config.error()));
@@ -70,11 +73,13 @@ std::expected<void, CoreError> save_config(const QuillmereConfig& config, const 
                                                             : config_to_yaml(config);
     std::error_code error;
     if (const fs::path folder = path.parent_path(); !folder.empty() && (fs::create_directories(folder, error), error)) {
-        return std::unexpected(config_error("Failed to create config directory: " + folder.string(), {error.message()}));
+        return std::unexpected(
+            config_error("Failed to create config directory: " + folder.string(), {error.message()}));
     }
     errno = 0;
     if (std::ofstream file(path, std::ios::binary); !(file << text) || !file.flush()) {
-        return std::unexpected(config_error("Failed to write config file: " + path.string(), {system_error_text(errno)}));
+        return std::unexpected(
+            config_error("Failed to write config file: " + path.string(), {system_error_text(errno)}));
     }
     return {};
 }
@@ -83,14 +88,17 @@ std::expected<void, CoreError> validate_config(const QuillmereConfig& config, co
     if (config.runtime.timeout == 0) return std::unexpected(config_error("Runtime timeout cannot be zero"));
     for (const std::string& file : config.import_map_files) {
         std::error_code error;
-        if (!fs::exists(folder / file, error)) return std::unexpected(config_error("Import map config file not found: " + file));
+        if (!fs::exists(folder / file, error))
+            return std::unexpected(config_error("Import map config file not found: " + file));
     }
     return {};
 }
 
-std::expected<std::optional<ImportMap>, CoreError> load_import_maps(const QuillmereConfig& config, const fs::path& folder) {
+std::expected<std::optional<ImportMap>, CoreError> load_import_maps(const QuillmereConfig& config,
+                                                                    const fs::path& folder) {
     const ImportMap& own = config.import_map;
-    if (own.imports.empty() && own.scopes.empty() && own.integrity.empty() && config.import_map_files.empty()) return std::nullopt;
+    if (own.imports.empty() && own.scopes.empty() && own.integrity.empty() && config.import_map_files.empty())
+        return std::nullopt;
     std::error_code error;
     fs::path base = fs::absolute(folder.empty() ? "." : folder, error);
     if (error) base = folder;
@@ -99,17 +107,22 @@ std::expected<std::optional<ImportMap>, CoreError> load_import_maps(const Quillm
     for (const std::string& name : config.import_map_files) {
         const fs::path path = base / name;
         if (!fs::exists(path, error)) {
-            return std::unexpected(make_error(ErrorKind::FileNotFound, {path.string()}, {"Import map config file not found"}));
+            return std::unexpected(
+                make_error(ErrorKind::FileNotFound, {path.string()}, {"Import map config file not found"}));
         }
         const auto fail = [&](const CoreError& cause) {
-            return std::unexpected(config_error("Failed to load import map from " + path.string() + ": " + cause.message));
+            return std::unexpected(
+                config_error("Failed to load import map from " + path.string() + ": " + cause.message));
         };
         const auto text = read_text_file(path);
         if (!text) {
-            return fail(make_error(ErrorKind::ModuleIoError, {"Failed to read import map file " + path.string() + ": " + text.error().text}));
+            return fail(make_error(ErrorKind::ModuleIoError,
+                                   {"Failed to read import map file " + path.string() + ": " + text.error().text}));
         }
         auto map = import_map_from_json(*text);
-        if (!map) return fail(make_error(ErrorKind::ImportMapError, {"imports", path.string(), "Invalid import map JSON: " + map.error()}));
+        if (!map)
+            return fail(make_error(ErrorKind::ImportMapError,
+                                   {"imports", path.string(), "Invalid import map JSON: " + map.error()}));
         map->rebase(path.parent_path());
         merged.merge(*map);
     }

@@ -32,11 +32,13 @@ std::string found_text(std::string_view value) {
         const std::size_t start = at;
         const char32_t point = utf::next(value, at);
         constexpr std::string_view special("\"\\\n\r\t\0", 6), letters = "\"\\nrt0";
-        if (const std::size_t index = point < 0x80 ? special.find(static_cast<char>(point)) : special.npos; index != special.npos) {
+        if (const std::size_t index = point < 0x80 ? special.find(static_cast<char>(point)) : special.npos;
+            index != special.npos) {
             text += {'\\', letters[index]};
         } else if (point < 0x20 || (point >= 0x7F && point < 0xA0)) {
             char hex[8];
-            text += "\\u{" + std::string(hex, std::to_chars(hex, std::end(hex), static_cast<unsigned>(point), 16).ptr) + "}";
+            text += "\\u{" + std::string(hex, std::to_chars(hex, std::end(hex), static_cast<unsigned>(point), 16).ptr) +
+                    "}";
         } else {
             text += value.substr(start, at - start);
         }
@@ -61,7 +63,8 @@ public:
         const std::size_t start = at_;
         if (!take_number()) return false;
         const std::string_view digits = text_.substr(start, at_ - start);
-        if (is_integer(digits) && digits[0] != '-') return std::from_chars(digits.begin(), digits.end(), number).ec == std::errc();
+        if (is_integer(digits) && digits[0] != '-')
+            return std::from_chars(digits.begin(), digits.end(), number).ec == std::errc();
         const std::string found = found_number(digits);
         return fail(found.starts_with("integer") ? wrong_value(found, "u64") : wrong_type(found, "u64"), at_);
     }
@@ -86,16 +89,18 @@ public:
         }
         if (peek() != '{') return refuse(description);
         std::vector<bool> seen(fields.size());
-        return take_members([&](const std::string& key) {
-            const auto field = static_cast<std::size_t>(std::ranges::find(fields, key) - fields.begin());
-            return field == fields.size() ? skip_value() : read_field(field);
-        }, [&](const std::string& key) {
-            const auto field = static_cast<std::size_t>(std::ranges::find(fields, key) - fields.begin());
-            if (field == fields.size()) return true;
-            if (seen[field]) return fail(duplicate_field(key), at_);
-            seen[field] = true;
+        return take_members(
+            [&](const std::string& key) {
+                const auto field = static_cast<std::size_t>(std::ranges::find(fields, key) - fields.begin());
+                return field == fields.size() ? skip_value() : read_field(field);
+            },
+            [&](const std::string& key) {
+                const auto field = static_cast<std::size_t>(std::ranges::find(fields, key) - fields.begin());
+                if (field == fields.size()) return true;
+                if (seen[field]) return fail(duplicate_field(key), at_);
+                seen[field] = true;
                 return true;
-        });
+            });
     }
 
     bool at_end() { return peek(), at_ == text_.size() || fail("trailing characters", at_ + 1); }
@@ -119,7 +124,8 @@ private:
     }
     /// A syntax error at the next character, or that the text has ended.
     bool fail_here(std::string_view message, std::string_view unfinished) {
-        return at_ == text_.size() ? fail("EOF while parsing " + std::string(unfinished), at_) : fail(std::string(message), at_ + 1);
+        return at_ == text_.size() ? fail("EOF while parsing " + std::string(unfinished), at_)
+                                   : fail(std::string(message), at_ + 1);
     }
 
     bool is_number_start() const { return at_ < text_.size() && (text_[at_] == '-' || is_digit(at_)); }
@@ -129,10 +135,12 @@ private:
         std::uint64_t positive;
         if (number.find_first_of(".eE") != number.npos || number == "-0") return false;
         return (number[0] == '-' ? std::from_chars(number.begin(), number.end(), negative)
-                                 : std::from_chars(number.begin(), number.end(), positive)).ec == std::errc();
+                                 : std::from_chars(number.begin(), number.end(), positive))
+                   .ec == std::errc();
     }
     static std::string found_number(std::string_view number) {
-        return is_integer(number) ? found_integer(number) : found_float(std::strtod(std::string(number).c_str(), nullptr));
+        return is_integer(number) ? found_integer(number)
+                                  : found_float(std::strtod(std::string(number).c_str(), nullptr));
     }
 
     /// The next value is of the wrong kind: says which it is, unless its syntax is wrong already.
@@ -223,7 +231,9 @@ private:
     bool take_members(auto&& take_value) {
         return take_members(take_value, [](const std::string&) { return true; });
     }
-    bool take_key(std::string& key) { return peek() == '"' ? take_string(key) : fail_here("key must be a string", "an object"); }
+    bool take_key(std::string& key) {
+        return peek() == '"' ? take_string(key) : fail_here("key must be a string", "an object");
+    }
     bool take_colon() { return peek() == ':' ? ++at_, true : fail_here("expected `:`", "an object"); }
 
     /// Takes a value of any kind. It may be nested to any depth, so this counts brackets instead of calling itself.
@@ -235,7 +245,7 @@ private:
 };
 
 bool JsonSource::take_string(std::string& text) {
-    for (++at_; at_ < text_.size(); ) {
+    for (++at_; at_ < text_.size();) {
         const char c = text_[at_];
         if (static_cast<unsigned char>(c) < 0x20) {
             return fail("control character (\\u0000-\\u001F) found while parsing a string", at_ + 1);
@@ -254,7 +264,8 @@ bool JsonSource::take_string(std::string& text) {
 bool JsonSource::take_escape(std::string& text) {
     if (++at_ == text_.size()) return fail_here("", "a string");
     constexpr std::string_view letters = "\"\\/bfnrt", meanings = "\"\\/\b\f\n\r\t";
-    if (const std::size_t index = letters.find(text_[at_]); index != letters.npos) return ++at_, text += meanings[index], true;
+    if (const std::size_t index = letters.find(text_[at_]); index != letters.npos)
+        return ++at_, text += meanings[index], true;
     if (text_[at_] != 'u') return fail("invalid escape", at_ + 1);
     std::uint32_t unit = 0, trail = 0;
     if (!take_hex(unit)) return false;
@@ -276,7 +287,8 @@ bool JsonSource::take_hex(std::uint32_t& unit) {
     for (int digit = 0; digit < 4; ++digit, ++at_) {
         std::uint32_t value;
         if (at_ == text_.size()) return fail_here("", "a string");
-        if (std::from_chars(&text_[at_], &text_[at_] + 1, value, 16).ec != std::errc()) return fail("invalid escape", at_ + 1);
+        if (std::from_chars(&text_[at_], &text_[at_] + 1, value, 16).ec != std::errc())
+            return fail("invalid escape", at_ + 1);
         unit = unit * 16 + value;
     }
     return true;
@@ -302,7 +314,8 @@ bool JsonSource::skip_value() {
         while (!open.empty() && peek() == open.back()) ++at_, open.pop_back();
         if (open.empty()) return true;
         const bool in_list = open.back() == ']';
-        if (peek() != ',') return in_list ? fail_here("expected `,` or `]`", "a list") : fail_here("expected `,` or `}`", "an object");
+        if (peek() != ',')
+            return in_list ? fail_here("expected `,` or `]`", "a list") : fail_here("expected `,` or `}`", "an object");
         ++at_;
         if (peek() == open.back()) return fail("trailing comma", at_ + 1);
         if (!in_list && !take_member_start()) return false;
@@ -359,7 +372,7 @@ void write(std::string& json, const std::map<std::string, T>& map, std::size_t d
 }
 
 template <class Record>
-    requires requires { Record::description; }
+requires requires { Record::description; }
 void write(std::string& json, const Record& record, std::size_t depth) {
     write_lines(json, "{}", depth, [&](auto&& start_line) {
         Record::for_each_field(record, [&](std::string_view name, const auto& field) {
@@ -375,7 +388,9 @@ void write(std::string& json, const Record& record, std::size_t depth) {
 
 }
 
-std::expected<QuillmereConfig, std::string> config_from_json(std::string_view text) { return from_json<QuillmereConfig>(text); }
+std::expected<QuillmereConfig, std::string> config_from_json(std::string_view text) {
+    return from_json<QuillmereConfig>(text);
+}
 std::expected<ImportMap, std::string> import_map_from_json(std::string_view text) { return from_json<ImportMap>(text); }
 
 std::string config_to_json(const QuillmereConfig& config) {

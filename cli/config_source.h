@@ -56,7 +56,7 @@ bool read_value(ConfigSource& source, std::optional<T>& value) {
 }
 
 template <class Record>
-    requires requires { Record::description; }
+requires requires { Record::description; }
 bool read_value(ConfigSource& source, Record& record) {
     std::vector<std::string_view> names;
     Record::for_each_field(record, [&](std::string_view name, auto&) { names.push_back(name); });

@@ -1,5 +1,5 @@
-// Configuration files in TOML: the library parses the whole text first; this reads the records from its tree, the keys of
-// each table in byte order.
+// Configuration files in TOML: the library parses the whole text first; this reads the records from its tree, the keys
+// of each table in byte order.
 
 #define TOML_EXCEPTIONS 0
 #define TOML_MAX_NESTED_VALUES 80
@@ -99,7 +99,8 @@ private:
 
 /// The message below the marked line.
 std::string framed(std::string_view text, const toml::source_region& place, std::string_view message) {
-    for (toml::source_index line = 1; line < place.begin.line; ++line) text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
+    for (toml::source_index line = 1; line < place.begin.line; ++line)
+        text.remove_prefix(std::min(text.find('\n'), text.size() - 1) + 1);
     text = text.substr(0, text.find('\n'));
     const auto byte_at = [&](toml::source_index column) {  // columns count characters
         std::size_t at = 0;
@@ -107,12 +108,13 @@ std::string framed(std::string_view text, const toml::source_region& place, std:
         return at;
     };
     const std::size_t start = byte_at(place.begin.column);
-    const std::size_t end = place.end.line > place.begin.line ? text.size() : byte_at(std::max(place.end.column, place.begin.column));
+    const std::size_t end =
+        place.end.line > place.begin.line ? text.size() : byte_at(std::max(place.end.column, place.begin.column));
     const std::string line = std::to_string(place.begin.line), column = std::to_string(place.begin.column);
     const std::string gutter(line.size() + 1, ' ');
-    return "TOML parse error at line " + line + ", column " + column + "\n" + gutter + "|\n" + line + " | " + std::string(text) + "\n" +
-           gutter + "|" + std::string(place.begin.column, ' ') + std::string(std::max<std::size_t>(end - start, 1), '^') + "\n" +
-           std::string(message) + "\n";
+    return "TOML parse error at line " + line + ", column " + column + "\n" + gutter + "|\n" + line + " | " +
+           std::string(text) + "\n" + gutter + "|" + std::string(place.begin.column, ' ') +
+           std::string(std::max<std::size_t>(end - start, 1), '^') + "\n" + std::string(message) + "\n";
 }
 
 // The writer.
@@ -142,13 +144,17 @@ std::string escaped(std::string_view text, bool is_long) {
 }
 
 bool has_control(std::string_view text, std::string_view but_for) {
-    return std::ranges::any_of(text, [&](char c) { return (static_cast<unsigned char>(c) < 0x20 || c == 0x7F) && !but_for.contains(c); });
+    return std::ranges::any_of(
+        text, [&](char c) { return (static_cast<unsigned char>(c) < 0x20 || c == 0x7F) && !but_for.contains(c); });
 }
 
 std::string key_text(std::string_view key) {
-    const bool bare = !key.empty() && std::ranges::all_of(key, [](char c) { return std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '_'; });
+    const bool bare = !key.empty() && std::ranges::all_of(key, [](char c) {
+        return std::isalnum(static_cast<unsigned char>(c)) || c == '-' || c == '_';
+    });
     if (bare) return std::string(key);
-    if (!has_control(key, "\t") && key.find_first_of("\\\"") != key.npos && !key.contains('\'')) return "'" + std::string(key) + "'";
+    if (!has_control(key, "\t") && key.find_first_of("\\\"") != key.npos && !key.contains('\''))
+        return "'" + std::string(key) + "'";
     return "\"" + escaped(key, false) + "\"";
 }
 

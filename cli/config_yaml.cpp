@@ -14,7 +14,9 @@ namespace quillmere {
 
 namespace {
 
-bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words) { return std::ranges::find(words, text) != words.end(); }
+bool is_one_of(std::string_view text, std::initializer_list<std::string_view> words) {
+    return std::ranges::find(words, text) != words.end();
+}
 bool is_null_word(std::string_view text) { return is_one_of(text, {"~", "null", "Null", "NULL"}); }
 bool is_true_word(std::string_view text) { return is_one_of(text, {"true", "True", "TRUE"}); }
 bool is_false_word(std::string_view text) { return is_one_of(text, {"false", "False", "FALSE"}); }
@@ -33,9 +35,12 @@ struct Integer {
     bool fits_u64() const { return !negative && magnitude <= UINT64_MAX; }
     std::string phrase() const {
         std::string digits;
-        for (auto rest = magnitude; rest > 0 || digits.empty(); rest /= 10) digits.insert(digits.begin(), static_cast<char>('0' + static_cast<int>(rest % 10)));
+        for (auto rest = magnitude; rest > 0 || digits.empty(); rest /= 10)
+            digits.insert(digits.begin(), static_cast<char>('0' + static_cast<int>(rest % 10)));
         const bool small = negative ? magnitude <= 1ull << 63 : fits_u64();
-        return found_integer((negative && magnitude > 0 ? "-" : "") + digits) + (small ? "" : negative ? " as i128" : " as u128");
+        return found_integer((negative && magnitude > 0 ? "-" : "") + digits) + (small      ? ""
+                                                                                 : negative ? " as i128"
+                                                                                            : " as u128");
     }
 };
 
@@ -46,10 +51,13 @@ std::optional<Integer> parse_integer(std::string_view text) {
     const unsigned radix = text.starts_with("0x") ? 16 : text.starts_with("0o") ? 8 : text.starts_with("0b") ? 2 : 10;
     if (radix != 10) text.remove_prefix(2);
     if (text.empty()) return std::nullopt;
-    const unsigned __int128 most = integer.negative ? static_cast<unsigned __int128>(1) << 127 : ~static_cast<unsigned __int128>(0);
+    const unsigned __int128 most =
+        integer.negative ? static_cast<unsigned __int128>(1) << 127 : ~static_cast<unsigned __int128>(0);
     for (const char c : text) {
         const char letter = static_cast<char>(c | 0x20);
-        const unsigned digit = c >= '0' && c <= '9' ? static_cast<unsigned>(c - '0') : letter >= 'a' && letter <= 'f' ? static_cast<unsigned>(letter - 'a' + 10) : 99;
+        const unsigned digit = c >= '0' && c <= '9'             ? static_cast<unsigned>(c - '0')
+                               : letter >= 'a' && letter <= 'f' ? static_cast<unsigned>(letter - 'a' + 10)
+                                                                : 99;
         if (digit >= radix || integer.magnitude > (most - digit) / radix) return std::nullopt;
         integer.magnitude = integer.magnitude * radix + digit;
     }
@@ -126,7 +134,9 @@ private:
         yaml_event_t event;
         if (!yaml_parser_parse(&parser_, &event)) return describe_error(), false;
         const std::unique_ptr<yaml_event_t, decltype(&yaml_event_delete)> owner(&event, yaml_event_delete);
-        const auto text_of = [](const yaml_char_t* text) { return text ? std::string(reinterpret_cast<const char*>(text)) : std::string(); };
+        const auto text_of = [](const yaml_char_t* text) {
+            return text ? std::string(reinterpret_cast<const char*>(text)) : std::string();
+        };
         Event next{.kind = Event::Nothing, .line = event.start_mark.line, .column = event.start_mark.column};
         std::string anchor;
         switch (event.type) {
@@ -140,13 +150,18 @@ private:
                 next.literal = event.data.scalar.style == YAML_LITERAL_SCALAR_STYLE;
                 anchor = text_of(event.data.scalar.anchor);
                 break;
-            case YAML_SEQUENCE_START_EVENT: next.kind = Event::ListStart, anchor = text_of(event.data.sequence_start.anchor); break;
-            case YAML_MAPPING_START_EVENT: next.kind = Event::MapStart, anchor = text_of(event.data.mapping_start.anchor); break;
+            case YAML_SEQUENCE_START_EVENT:
+                next.kind = Event::ListStart, anchor = text_of(event.data.sequence_start.anchor);
+                break;
+            case YAML_MAPPING_START_EVENT:
+                next.kind = Event::MapStart, anchor = text_of(event.data.mapping_start.anchor);
+                break;
             case YAML_SEQUENCE_END_EVENT: next.kind = Event::ListEnd; break;
             case YAML_MAPPING_END_EVENT: next.kind = Event::MapEnd; break;
             case YAML_ALIAS_EVENT: {
                 const auto found = anchors_.find(text_of(event.data.alias.anchor));
-                if (found == anchors_.end()) return error = "unknown anchor" + place_text(next.line, next.column), false;
+                if (found == anchors_.end())
+                    return error = "unknown anchor" + place_text(next.line, next.column), false;
                 next.kind = Event::Alias;
                 next.target = found->second;
                 break;
@@ -161,7 +176,9 @@ private:
     void describe_error() {
         error = parser_.problem ? parser_.problem : "out of memory";
         const std::string place = place_text(parser_.problem_mark.line, parser_.problem_mark.column);
-        error += !place.empty() ? place : parser_.problem_offset ? " at position " + std::to_string(parser_.problem_offset) : "";
+        error += !place.empty()           ? place
+                 : parser_.problem_offset ? " at position " + std::to_string(parser_.problem_offset)
+                                          : "";
         if (!parser_.context) return;
         const std::string context = place_text(parser_.context_mark.line, parser_.context_mark.column);
         error += std::string(", ") + parser_.context + (context == place ? "" : context);
@@ -198,7 +215,9 @@ public:
         const Event& event = here.kind == Event::Alias ? document_.events[here.target] : here;
         const bool null_tag = event.kind == Event::Scalar && event.plain && event.standard_tag() == "null";
         if (null_tag && !is_null_word(event.text)) return fail_record(wrong_value(found_text(event.text), "null"));
-        absent = null_tag || event.kind == Event::Nothing || (event.kind == Event::Scalar && event.plain && event.tag.empty() && (event.text.empty() || is_null_word(event.text)));
+        absent = null_tag || event.kind == Event::Nothing ||
+                 (event.kind == Event::Scalar && event.plain && event.tag.empty() &&
+                  (event.text.empty() || is_null_word(event.text)));
         return !absent || read_node([](const Event&) { return true; });
     }
 
@@ -242,7 +261,8 @@ public:
 
     bool at_end_of_text() {
         if (!document_.error.empty()) return fail_document();
-        return !document_.has_another() || (error = "deserializing from YAML containing more than one document is not supported", false);
+        return !document_.has_another() ||
+               (error = "deserializing from YAML containing more than one document is not supported", false);
     }
 
     std::string error;
@@ -310,17 +330,21 @@ private:
         if (event.kind == Event::MapStart) return say(wrong_type("map", expected));
         const std::string_view text = event.text;
         const std::string_view type = event.standard_tag();
-        const bool resolved = event.kind == Event::Nothing || (event.plain && (event.tag.empty() || event.tag.starts_with('!')));
+        const bool resolved =
+            event.kind == Event::Nothing || (event.plain && (event.tag.empty() || event.tag.starts_with('!')));
         const auto is = [&](const char* wanted) { return resolved || type == wanted; };
-        if (is("null") && (is_null_word(text) || (resolved && text.empty()))) return say(wrong_type("unit value", expected));
-        if (is("bool") && (is_true_word(text) || is_false_word(text))) return say(wrong_type(found_flag(is_true_word(text)), expected));
+        if (is("null") && (is_null_word(text) || (resolved && text.empty())))
+            return say(wrong_type("unit value", expected));
+        if (is("bool") && (is_true_word(text) || is_false_word(text)))
+            return say(wrong_type(found_flag(is_true_word(text)), expected));
         if (is("int")) {
             if (const auto integer = parse_integer(text)) return say(wrong_type(integer->phrase(), expected));
         }
         if (is("float")) {
             if (const auto number = parse_float(text)) return say(wrong_type(found_float(*number), expected));
         }
-        constexpr std::pair<std::string_view, std::string_view> wanted[] = {{"null", "null"}, {"bool", "a boolean"}, {"int", "an integer"}, {"float", "a float"}};
+        constexpr std::pair<std::string_view, std::string_view> wanted[] = {
+            {"null", "null"}, {"bool", "a boolean"}, {"int", "an integer"}, {"float", "a float"}};
         for (const auto& [tag, phrase] : wanted) {
             if (type == tag) return say(wrong_value(found_text(text), phrase));
         }
@@ -348,10 +372,13 @@ public:
         yaml_emitter_set_unicode(&emitter_, 1);
         yaml_emitter_set_indent(&emitter_, 2);
         yaml_emitter_set_width(&emitter_, -1);
-        yaml_emitter_set_output(&emitter_, [](void* target, unsigned char* bytes, std::size_t size) {
-            static_cast<std::string*>(target)->append(reinterpret_cast<const char*>(bytes), size);
-            return 1;
-        }, &text_);
+        yaml_emitter_set_output(
+            &emitter_,
+            [](void* target, unsigned char* bytes, std::size_t size) {
+                static_cast<std::string*>(target)->append(reinterpret_cast<const char*>(bytes), size);
+                return 1;
+            },
+            &text_);
     }
     YamlWriter(const YamlWriter&) = delete;
     ~YamlWriter() { yaml_emitter_delete(&emitter_); }
@@ -378,8 +405,11 @@ private:
     void write(bool value) { write_scalar(value ? "true" : "false", YAML_PLAIN_SCALAR_STYLE); }
     void write(std::uint64_t value) { write_scalar(std::to_string(value), YAML_PLAIN_SCALAR_STYLE); }
     void write(const std::string& text) {
-        const bool reads_as_other = text.empty() || is_null_word(text) || is_true_word(text) || is_false_word(text) || is_zero_run(text) || parse_integer(text) || parse_float(text);
-        write_scalar(text, text.contains('\n') ? YAML_LITERAL_SCALAR_STYLE : reads_as_other ? YAML_SINGLE_QUOTED_SCALAR_STYLE : YAML_ANY_SCALAR_STYLE);
+        const bool reads_as_other = text.empty() || is_null_word(text) || is_true_word(text) || is_false_word(text) ||
+                                    is_zero_run(text) || parse_integer(text) || parse_float(text);
+        write_scalar(text, text.contains('\n') ? YAML_LITERAL_SCALAR_STYLE
+                           : reads_as_other    ? YAML_SINGLE_QUOTED_SCALAR_STYLE
+                                               : YAML_ANY_SCALAR_STYLE);
     }
     template <class T>
     void write(const std::optional<T>& value) {
@@ -397,7 +427,7 @@ private:
         });
     }
     template <class Record>
-        requires requires { Record::description; }
+    requires requires { Record::description; }
     void write(const Record& record) {
         write_map([&] {
             Record::for_each_field(record, [&](std::string_view name, const auto& field) {

@@ -38,7 +38,9 @@ std::expected<std::string, CoreError> read_source_file(const std::filesystem::pa
     switch (text.error().number) {
         case ENOENT: return std::unexpected(make_error(ErrorKind::FileNotFound, {name}, {text.error().text}));
         case EACCES:
-        case EPERM: return std::unexpected(make_error(ErrorKind::PermissionDenied, {"reading file " + name}, {text.error().text}));
+        case EPERM:
+            return std::unexpected(
+                make_error(ErrorKind::PermissionDenied, {"reading file " + name}, {text.error().text}));
         default: return std::unexpected(make_error(ErrorKind::FileReadError, {name}, {text.error().text}));
     }
 }

@@ -9,7 +9,8 @@ int main(int count, char** words) {
     const std::vector<std::string> arguments(words + (count > 0), words + count);
     for (const std::string& argument : arguments) {
         if (!quillmere::utf::is_valid_utf8(argument)) {
-            std::fprintf(stderr, "error: the argument '%s' is not valid UTF-8\n", quillmere::utf::to_valid_utf8(argument).c_str());
+            std::fprintf(stderr, "error: the argument '%s' is not valid UTF-8\n",
+                         quillmere::utf::to_valid_utf8(argument).c_str());
             return 1;
         }
     }

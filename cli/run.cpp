@@ -12,7 +12,8 @@ namespace {
 /// Whether the configuration's filters let the script run: they are plain parts of its path.
 bool is_selected(const std::string& path, const RuntimeConfig& config) {
     const auto is_part = [&](const std::string& part) { return path.contains(part); };
-    return std::ranges::none_of(config.exclude, is_part) && (config.include.empty() || std::ranges::any_of(config.include, is_part));
+    return std::ranges::none_of(config.exclude, is_part) &&
+           (config.include.empty() || std::ranges::any_of(config.include, is_part));
 }
 
 }
@@ -25,7 +26,8 @@ std::expected<void, CoreError> run_command(const RunOptions& options) {
     if (!import_map) return std::unexpected(import_map.error());
     const auto text = read_source_file(options.path);
     if (!text) return std::unexpected(text.error());
-    return std::unexpected(make_error(ErrorKind::RuntimeError, {"This build holds no runtime yet: it cannot run scripts."}));
+    return std::unexpected(
+        make_error(ErrorKind::RuntimeError, {"This build holds no runtime yet: it cannot run scripts."}));
 }
 
 }

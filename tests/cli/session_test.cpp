@@ -27,7 +27,8 @@ std::string read(const fs::path& path) {
 std::string lines(std::string text, const std::string& mark) {
     if (!text.empty() && !text.ends_with('\n')) text += '\n';
     std::string result;
-    for (std::istringstream input(text); std::getline(input, text);) result += (text.empty() && !mark.empty() ? "!" : mark + text) + "\n";
+    for (std::istringstream input(text); std::getline(input, text);)
+        result += (text.empty() && !mark.empty() ? "!" : mark + text) + "\n";
     return result;
 }
 
@@ -37,7 +38,8 @@ std::string run(const std::string& command, const fs::path& folder) {
     std::ofstream(folder / "command") << command << "\n";
     const std::string inner = "cd '" + folder.string() + "/home' && bash ../command >../output 2>../errors </dev/null";
     const int status = std::system(inner.c_str());
-    std::string result = "$ " + command + "\n" + lines(read(folder / "output"), "") + lines(read(folder / "errors"), "! ");
+    std::string result =
+        "$ " + command + "\n" + lines(read(folder / "output"), "") + lines(read(folder / "errors"), "! ");
     if (status != 0) result += "[" + std::to_string(WEXITSTATUS(status)) + "]\n";
     const std::string home = folder.string() + "/home";
     for (std::size_t at; (at = result.find(home)) != result.npos;) result.replace(at, home.size(), "~");
@@ -59,7 +61,8 @@ TEST(Sessions, go_as_written) {
             end = std::min(session.find("\n$ ", at), session.size() - 1) + 1;
             const std::string expected = session.substr(at, end - at);
             const std::string got = run(expected.substr(2, expected.find('\n') - 2), folder);
-            if (got != expected) ADD_FAILURE() << file.path().string() << "\nexpected:\n" << expected << "got:\n" << got;
+            if (got != expected)
+                ADD_FAILURE() << file.path().string() << "\nexpected:\n" << expected << "got:\n" << got;
             result += got;
         }
         if (getenv("ACCEPT_SESSIONS")) std::ofstream(file.path()) << result;  // for whoever has read the differences
