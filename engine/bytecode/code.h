@@ -1,0 +1,97 @@
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "engine/objects/function.h"
+#include "engine/syntax/parse.h"
+
+namespace quor {
+
+enum class Op : std::uint16_t {
+#define OP(name, ...) name,
+#include "engine/bytecode/opcodes.def"
+    Count
+};
+
+/// One instruction: three fields, or one of 16 bits and one of 32.
+struct Instruction {
+    std::uint16_t opcode, a, b, c;
+
+    std::uint32_t wide() const { return b | std::uint32_t{c} << 16; }
+    void set_wide(std::uint32_t value) { b = static_cast<std::uint16_t>(value), c = value >> 16; }
+};
+
+/// What a site remembers, in the units behind its instruction. Cleared by the collector when the shape dies.
+struct Site {
+    std::uint32_t shape = 0;  // 0: nothing yet
+    std::uint32_t slot = 0;
+};
+static_assert(sizeof(Instruction) == 8 && sizeof(Site) == 8);
+
+/// Where an error thrown between two instructions is caught. Inner ones come first.
+struct Handler {
+    std::uint32_t start, end;  // the instructions that it covers
+    std::uint32_t target;      // continues there with the thrown value as the result
+};
+
+/// The compiled body of one function, shared by all its closures.
+struct Code {
+    std::vector<Instruction> instructions;
+    std::vector<Value> constants;
+    std::vector<Index<FunctionCode>> closures;
+    std::vector<Handler> handlers;
+    std::vector<std::uint32_t> sites;      // positions of the site units; GetMethod's second unit holds a Value
+    struct Position {
+        std::uint32_t instruction;
+        syntax::Span span;
+    };
+    std::vector<Position> positions;       // ascending: the source of each instruction that may throw
+    std::uint32_t registers = 0;           // of a frame, temporaries included
+    std::uint32_t parameters = 0;          // registers 1 to `parameters`
+    bool keeps_arguments = false;          // `arguments` or a rest parameter: surplus arguments must survive
+    RealmRecord* realm = nullptr;          // realms never move
+
+    syntax::Span position_of(std::uint32_t instruction) const;
+};
+
+/// A function's node with its code, which is made at the first call.
+struct FunctionCode {
+    Index<SourceCodeHeapData> source;
+    const syntax::Function* node = nullptr;
+    std::unique_ptr<Code> code;            // null: not compiled yet
+    Value name;                            // as the syntax gives it; word 0: ""
+
+    void for_each_handle(auto&& visit) {
+        visit(source), visit(name);
+        if (!code) return;
+        for (Value& constant : code->constants) visit(constant);
+        for (Index<FunctionCode>& closure : code->closures) visit(closure);
+        visit.sites(*code);
+    }
+};
+
+/// A parsed source as one heap runs it.
+struct SourceCodeHeapData {
+    std::shared_ptr<const syntax::ParsedSource> parsed;
+    std::string name;                      // as reports show it
+    std::vector<Value> names;              // by NameId: engine strings, made at first use
+    Index<RealmRecord> realm;
+    Word module;                           // the SourceTextModule, or word 0 for a script
+
+    void for_each_handle(auto&& visit) {
+        for (Value& text : names) visit(text);
+        visit(realm), visit(module);
+    }
+};
+
+/// Compiles a function's body. Throws the RangeError of too deep nesting.
+ThrowOr<void> compile(Agent& agent, Index<FunctionCode> function);
+/// The engine's string for a name of the source, interned.
+String name_string(Agent& agent, Index<SourceCodeHeapData> source, syntax::NameId name);
+
+/// A listing of the instructions, one a line.
+std::string listing(const Agent& agent, const Code& code);
+
+}

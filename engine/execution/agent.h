@@ -1,0 +1,161 @@
+#pragma once
+
+#include <array>
+
+#include "engine/heap/heap.h"
+#include "engine/heap/scoped.h"
+#include "engine/values/property_key.h"
+#include "engine/values/throw_or.h"
+
+namespace quor {
+
+struct Frame;
+class HostHooks;
+
+enum class ErrorType : std::uint8_t {
+    Error,
+    AggregateError,
+    EvalError,
+    RangeError,
+    ReferenceError,
+    SyntaxError,
+    TypeError,
+    URIError,
+};
+
+/// One thread of script: a heap, the value stack, the running frames. Nothing of it is used on another thread.
+class Agent {
+public:
+    explicit Agent(HostHooks& host);
+    ~Agent();
+    Agent(const Agent&) = delete;
+
+    Heap heap;
+    HostHooks& host;
+
+    /// The value of a throw that is on its way. A root, since the collector may run meanwhile (IteratorClose).
+    Value thrown;
+    /// Where it was thrown, for reports: source and byte offsets. Source 0: unknown.
+    Index<SourceCodeHeapData> thrown_source;
+    std::uint32_t thrown_start = 0, thrown_end = 0;
+
+    // --- Frames and the value stack. Both lie in ranges reserved once and never move.
+    static constexpr std::uint32_t max_frames = 3501;
+    Frame* frame;                 // the running one; frames[0] is the bottom, which runs nothing
+    Frame* frames;
+    Value* stack;
+    Value* stack_end;
+    Value* stack_top;             // first free value behind the running frame's registers; native code pushes here
+
+    // --- Lookup caches, see engine/objects/lookup.h
+    struct CachedLookup {
+        std::uint32_t shape = 0, epoch = 0;
+        PropertyKey key;
+        std::uint32_t slot = 0;
+        Object holder;            // word 0: absent
+    };
+    std::array<CachedLookup, 1024> lookup_cache;
+    /// Moves on when an object that is a prototype changes: what is remembered about prototypes counts only while it stays.
+    std::uint32_t prototype_epoch = 1;
+
+    /// Objects that a WeakRef answered in this job: kept alive until its end.
+    std::vector<Value> kept_alive;
+    std::vector<Index<RealmRecord>> realms;
+
+    // --- Errors
+    Threw throw_error(ErrorType type, std::string_view message);
+    Threw throw_type_error(std::string_view message) { return throw_error(ErrorType::TypeError, message); }
+    Threw throw_range_error(std::string_view message) { return throw_error(ErrorType::RangeError, message); }
+    Threw throw_value(Value value);
+    /// The RangeError for a request of more memory than there is.
+    Threw throw_allocation_exception();
+
+    /// RangeError "Maximum call stack size exceeded" when the native stack runs low. At every native recursion.
+    ThrowOr<void> check_stack() {
+        if (__builtin_frame_address(0) < native_stack_limit) [[unlikely]] return throw_stack_overflow();
+        return {};
+    }
+    Threw throw_stack_overflow();
+    const void* native_stack_limit;
+
+    /// The realm of the running function.
+    RealmRecord& realm() const;
+    /// The running function; word 0 at the bottom.
+    Object running_function() const;
+
+    /// Runs `work(gc)` as the outermost script of a realm: the runtime's way into the engine.
+    decltype(auto) run_in_realm(Index<RealmRecord> realm, auto&& work) {
+        const EnterRealm entered(*this, realm);
+        return work(Gc());
+    }
+
+    /// Marks, sweeps, and moves what is worth moving. Only between two instructions, or on the REPL's command.
+    void collect();
+    /// Calls `visitor` with every root.
+    void for_each_root(HandleVisitor& visitor);
+
+private:
+    friend class Root;
+    template <class T>
+    friend class Global;
+
+    struct EnterRealm {
+        EnterRealm(Agent& agent, Index<RealmRecord> realm);
+        ~EnterRealm();
+        Agent& agent;
+    };
+
+    Root* roots_ = nullptr;
+    std::vector<Value> globals_;             // word 0: free
+    std::vector<std::uint32_t> free_globals_;
+    AddressRange stack_range_, frame_range_;
+};
+
+inline Root::Root(Agent& agent, Visit visit) : agent_(agent), previous_(agent.roots_), visit_(visit) { agent.roots_ = this; }
+inline Root::~Root() {
+    QUOR_DEBUG_CHECK(agent_.roots_ == this);
+    agent_.roots_ = previous_;
+}
+
+template <class T>
+Global<T>::Global(Agent& agent, T value) : agent_(&agent) {
+    if (agent.free_globals_.empty()) {
+        agent.globals_.emplace_back();
+        agent.free_globals_.push_back(static_cast<std::uint32_t>(agent.globals_.size()) - 1);
+    }
+    place_ = agent.free_globals_.back();
+    agent.free_globals_.pop_back();
+    if constexpr (requires { value.word(); }) {
+        agent.globals_[place_] = Value(value.word());
+    } else {
+        agent.globals_[place_] = Value(value);
+    }
+}
+template <class T>
+Global<T>::~Global() {
+    if (!agent_) return;
+    agent_->globals_[place_] = {};
+    agent_->free_globals_.push_back(place_);
+}
+template <class T>
+T Global<T>::operator*() const {
+    return T(Word(agent_->globals_[place_]));
+}
+
+/// Keeps the throw that is on its way while other script runs.
+class KeepThrown {
+public:
+    explicit KeepThrown(Agent& agent) : agent_(agent), thrown_(agent, agent.thrown), source_(agent, agent.thrown_source), start_(agent.thrown_start), end_(agent.thrown_end) {}
+    ~KeepThrown() {
+        agent_.thrown = *thrown_;
+        agent_.thrown_source = *source_, agent_.thrown_start = start_, agent_.thrown_end = end_;
+    }
+
+private:
+    Agent& agent_;
+    Scoped<Value> thrown_;
+    Scoped<Index<SourceCodeHeapData>> source_;
+    std::uint32_t start_, end_;
+};
+
+}

@@ -1,0 +1,102 @@
+#pragma once
+
+// Builtins are constant tables, at the end of the file that defines their functions:
+//
+//     constexpr BuiltinProperty map_prototype[] = {
+//         {"clear", 0, clear},                                         // a method
+//         link("constructor", Intrinsic::Map),
+//         {"entries", 0, entries, Intrinsic::MapPrototypeEntries},     // with a handle of its own in the realm
+//         getter("size", size),
+//         same_as("[Symbol.iterator]", Intrinsic::MapPrototypeEntries),
+//         tag("Map"),
+//     };
+//     extern const BuiltinObject map_prototype_object{Intrinsic::MapPrototype, map_prototype};
+//
+// The order of the rows is the order of the properties. engine/execution/realm.cpp lists the objects.
+
+#include "engine/execution/realm.h"
+#include "engine/objects/function.h"
+
+namespace quor {
+
+/// A property's name in a table: a text, or "[Symbol.iterator]" and its like.
+struct BuiltinKey {
+    consteval BuiltinKey(const char* text) : text(text) {
+        if (!this->text.starts_with("[Symbol.")) return;
+        constexpr std::string_view symbols[] = {"asyncIterator", "hasInstance", "isConcatSpreadable", "iterator", "match", "matchAll", "replace",
+                                                "search", "species", "split", "toPrimitive", "toStringTag", "unscopables"};
+        const auto found = std::ranges::find(symbols, this->text.substr(8, this->text.size() - 9));
+        if (found == std::end(symbols)) no_such_builtin_string();
+        symbol = static_cast<std::uint8_t>(found - symbols + 1);
+    }
+    std::string_view text;
+    std::uint8_t symbol = 0;  // a WellKnownSymbol
+};
+
+struct BuiltinProperty {
+    enum Kind : std::uint8_t { Method, Accessor, Link, NumberValue, TextValue } kind = Method;
+    BuiltinKey key;
+    std::uint8_t length = 0;
+    Attributes attributes = HiddenAttributes;
+    Intrinsic intrinsic = Intrinsic::None;  // Link: what it refers to; Method: where the function is kept
+    NativeFunction function = nullptr, setter = nullptr;
+    double number = 0;
+    std::string_view text = {};
+
+    /// A method.
+    consteval BuiltinProperty(BuiltinKey key, std::uint8_t length, NativeFunction function, Intrinsic kept_as = Intrinsic::None)
+        : key(key), length(length), intrinsic(kept_as), function(function) {}
+    /// Anything else: see the functions below.
+    consteval BuiltinProperty(Kind kind, BuiltinKey key, Attributes attributes) : kind(kind), key(key), attributes(attributes) {}
+};
+
+consteval BuiltinProperty link(BuiltinKey key, Intrinsic to, Attributes attributes = HiddenAttributes) {
+    BuiltinProperty row(BuiltinProperty::Link, key, attributes);
+    row.intrinsic = to;
+    return row;
+}
+consteval BuiltinProperty same_as(BuiltinKey key, Intrinsic to) { return link(key, to); }
+consteval BuiltinProperty accessor(BuiltinKey key, NativeFunction getter, NativeFunction setter) {
+    BuiltinProperty row(BuiltinProperty::Accessor, key, Attributes(Configurable | IsAccessor));
+    row.function = getter, row.setter = setter;
+    return row;
+}
+consteval BuiltinProperty getter(BuiltinKey key, NativeFunction getter) { return accessor(key, getter, nullptr); }
+consteval BuiltinProperty constant(BuiltinKey key, double value) {
+    BuiltinProperty row(BuiltinProperty::NumberValue, key, Attributes(0));
+    row.number = value;
+    return row;
+}
+consteval BuiltinProperty text(BuiltinKey key, std::string_view value, Attributes attributes = HiddenAttributes) {
+    BuiltinProperty row(BuiltinProperty::TextValue, key, attributes);
+    row.text = value;
+    return row;
+}
+/// [Symbol.toStringTag]
+consteval BuiltinProperty tag(std::string_view value) { return text("[Symbol.toStringTag]", value, Configurable); }
+/// A method with other attributes than usual.
+consteval BuiltinProperty with_attributes(BuiltinProperty row, Attributes attributes) {
+    row.attributes = attributes;
+    return row;
+}
+
+/// A prototype or namespace object.
+struct BuiltinObject {
+    Intrinsic object;
+    std::span<const BuiltinProperty> properties;
+    Intrinsic prototype = Intrinsic::ObjectPrototype;
+};
+/// A constructor; its property `prototype` comes where the table has link("prototype", ...).
+struct BuiltinConstructor {
+    Intrinsic function;
+    std::string_view name;
+    std::uint8_t length;
+    NativeConstructor construct;
+    std::span<const BuiltinProperty> properties;
+    Intrinsic prototype = Intrinsic::FunctionPrototype;
+};
+
+/// Defines the properties on an object that no script has seen yet.
+void define_builtins(Agent& agent, Object object, std::span<const BuiltinProperty> properties);
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+// An environment is a slot array: slot 0 names the outer one, the others are the variables, word 0 until initialised.
+// The compiler knows (hops, slot) of every name, so environments need no names, except where `with` or a direct eval may
+// ask by name: there slot 1 holds the ScopeInfo.
+
+#include "engine/heap/heap.h"
+#include "engine/values/property_key.h"
+#include "engine/heap/scoped.h"
+#include "engine/values/throw_or.h"
+
+namespace quor {
+
+class Agent;
+
+enum class EnvironmentKind : std::uint8_t {
+    Plain,   // slots from 1 on
+    Named,   // slot 1: {source code, scope id}; slot 2: an object with the names that a sloppy eval added, or word 0; then the variables
+    With,    // slot 1: the object
+};
+
+/// The word in slot 0: the outer environment, and this one's kind in bits 8 to 15.
+constexpr Word environment_header(Slots outer, EnvironmentKind kind) {
+    return Word::from_bits(std::uint64_t{outer.number()} << 32 | std::uint64_t(kind) << 8 | std::uint64_t(Tag::Environment));
+}
+inline Slots outer_environment(const Heap& heap, Slots environment) { return Slots(heap.slots.small(environment)->index()); }
+inline EnvironmentKind environment_kind(const Heap& heap, Slots environment) {
+    return static_cast<EnvironmentKind>(heap.slots.small(environment)->bits() >> 8 & 0xFF);
+}
+/// The first slot that holds a variable.
+constexpr std::uint32_t first_variable(bool named) { return named ? 3 : 1; }
+
+// Names looked up at run time: `with`, sloppy direct eval, globals. `name` is a string key.
+
+/// GetBindingValue through all environments; ReferenceError "x is not defined", or undefined for typeof.
+ThrowOr<> get_name(Agent& agent, Slots environment, PropertyKey name, bool or_undefined, Gc gc);
+ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc);
+
+ThrowOr<> get_global(Agent& agent, RealmRecord& realm, PropertyKey name, bool or_undefined, Gc gc);
+ThrowOr<void> put_global(Agent& agent, RealmRecord& realm, PropertyKey name, Value value, bool strict, Gc gc);
+
+/// TypeError or ReferenceError for a binding that is not initialised, worded by what it is.
+Threw throw_uninitialised(Agent& agent, PropertyKey name);
+
+}

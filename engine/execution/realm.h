@@ -1,0 +1,42 @@
+#pragma once
+
+#include <unordered_map>
+
+#include "engine/execution/agent.h"
+#include "engine/objects/shape.h"
+
+namespace quor {
+
+enum class Intrinsic : std::uint8_t {
+    None,
+#define INTRINSIC(name) name,
+#include "engine/execution/intrinsics.def"
+    Count
+};
+
+/// ECMA-262's Realm Record. Realms live as long as their agent and never move.
+struct RealmRecord {
+    std::array<Value, std::size_t(Intrinsic::Count)> intrinsics;
+    Object global_object;
+    /// Top-level let, const and class of all scripts: an object without prototype whose own shape grows. Word 0 as a
+    /// value: not initialised; constants are not Writable.
+    Index<ObjectRecord> global_lexicals;
+    /// Moves on when a global name appears, disappears or changes its attributes: sites of global names count only while it stays.
+    std::uint32_t global_epoch = 1;
+    /// The shapes of plain objects and, while they have no properties of their own, of the kinds that scripts use most.
+    Index<ObjectShape> object_shape, array_shape, iterator_result_shape;
+    std::unordered_map<std::string, Word> loaded_modules;
+    void* host_defined = nullptr;
+
+    Object operator[](Intrinsic which) const { return Object(intrinsics[std::size_t(which)]); }
+    void for_each_handle(auto&& visit) {
+        for (Value& intrinsic : intrinsics) visit(intrinsic);
+        visit(global_object), visit(global_lexicals), visit(object_shape), visit(array_shape), visit(iterator_result_shape);
+        for (auto& [request, module] : loaded_modules) visit(module);
+    }
+};
+
+/// A realm with its intrinsics, its global object and the standard's global properties.
+Index<RealmRecord> create_realm(Agent& agent);
+
+}

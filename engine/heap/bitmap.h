@@ -1,0 +1,58 @@
+#pragma once
+
+#include <bit>
+#include <cstdint>
+#include <cstring>
+
+#include "engine/heap/address_range.h"
+
+namespace quor {
+
+/// One bit for each place of a pool or store. Between two collections it says which places the last one found alive.
+class Bitmap {
+public:
+    Bitmap() = default;
+    explicit Bitmap(std::size_t bits) : range_(bits / 8 + 8), words_(reinterpret_cast<std::uint64_t*>(range_.data())) {}
+
+    bool test(std::size_t bit) const { return words_[bit / 64] >> bit % 64 & 1; }
+    /// Sets a bit; answers whether it was clear.
+    bool set(std::size_t bit) {
+        const std::uint64_t mask = std::uint64_t{1} << bit % 64;
+        const bool was_clear = (words_[bit / 64] & mask) == 0;
+        words_[bit / 64] |= mask;
+        return was_clear;
+    }
+    void prefetch(std::size_t bit) const { __builtin_prefetch(&words_[bit / 64], 1); }
+
+    /// The next place from `bit` on whose bit is `value`, at most `end`.
+    std::size_t find(bool value, std::size_t bit, std::size_t end) const {
+        if (bit >= end) return end;
+        const std::uint64_t flip = value ? 0 : ~std::uint64_t{0};
+        std::uint64_t word = (words_[bit / 64] ^ flip) >> bit % 64;
+        if (word) return std::min(bit + std::countr_zero(word), end);
+        for (std::size_t at = bit / 64 + 1; at * 64 < end; ++at) {
+            if (words_[at] ^ flip) return std::min(at * 64 + std::countr_zero(words_[at] ^ flip), end);
+        }
+        return end;
+    }
+    std::size_t count(std::size_t end) const {
+        std::size_t sum = 0;
+        for (std::size_t at = 0; at < end / 64; ++at) sum += std::popcount(words_[at]);
+        if (end % 64) sum += std::popcount(words_[end / 64] & ((std::uint64_t{1} << end % 64) - 1));
+        return sum;
+    }
+    std::uint64_t word(std::size_t at) const { return words_[at]; }
+    void clear(std::size_t end) {
+        if (end) std::memset(words_, 0, (end / 64 + 1) * 8);
+    }
+    void fill(std::size_t end) {
+        std::memset(words_, 0xFF, end / 64 * 8);
+        if (end % 64) words_[end / 64] |= (std::uint64_t{1} << end % 64) - 1;
+    }
+
+private:
+    AddressRange range_;
+    std::uint64_t* words_ = nullptr;
+};
+
+}

@@ -1,0 +1,83 @@
+#pragma once
+
+#include <array>
+#include <memory>
+
+#include "engine/heap/pool.h"
+#include "engine/heap/slots.h"
+#include "support/hash_index.h"
+
+namespace quor {
+
+/// Everything that scripts can reach: a pool for each kind of record (kinds.def) and the store of slots.
+///
+/// Allocation never collects. A reference to a record is good until the next call that takes `gc`. Reading goes through
+/// heap[index], writing into a record that exists through heap.edit(index).
+struct Heap {
+    Heap();
+    ~Heap();
+    Heap(const Heap&) = delete;
+
+#define POOL(name, Record) Pool<Record> name;
+#include "engine/heap/kinds.def"
+    SlotStore slots;
+
+    /// The interned strings (positions are string numbers), see to_key().
+    quillmere::HashIndex interned_strings;
+    /// Shapes by what leads to them, see engine/objects/shape.h.
+    quillmere::HashIndex shape_transitions;
+    /// Symbols made by Symbol.for, by description.
+    std::vector<Value> registered_symbols;
+    std::uint64_t next_symbol_hash = 1;
+
+    template <class Record>
+    Index<Record> make(Record record) {
+        charge(sizeof(Record));
+        return pool<Record>().add(std::move(record));
+    }
+    template <class Record>
+    const Record& operator[](Index<Record> index) const {
+        return const_cast<Heap*>(this)->pool<Record>()[index];
+    }
+    template <class Record>
+    Record& edit(Index<Record> index) {
+        return pool<Record>()[index];
+    }
+
+    template <class Record>
+    Pool<Record>& pool() {
+#define POOL(name, Type) \
+    if constexpr (std::is_same_v<Record, Type>) return name;
+#include "engine/heap/kinds.def"
+    }
+    /// Calls `visit` with each pool.
+    void for_each_pool(auto&& visit) {
+#define POOL(name, Record) visit(name);
+#include "engine/heap/kinds.def"
+    }
+    /// The record that a word names, whatever its kind. Records of objects begin with their backing object.
+    void* record_address(Word word) const { return by_tag_[std::uint8_t(word.tag())]->address(word.index()); }
+
+    /// Counts bytes that a new or grown record takes or owns. Past the threshold a collection is due; it starts between
+    /// two instructions of the interpreter.
+    void charge(std::size_t bytes) { budget_ -= static_cast<std::int64_t>(bytes); }
+    bool collection_due() const { return budget_ < 0; }
+
+    /// Zeroed slots, charged; see SlotStore::allocate.
+    Slots make_slots(std::size_t count) {
+        const Slots made = slots.allocate(count);
+        charge(count * sizeof(Value));
+        return made;
+    }
+
+    static constexpr std::int64_t smallest_budget = 2 << 20;
+    std::int64_t budget_ = smallest_budget;  // bytes until the next collection
+    std::int64_t budget_after_collection = smallest_budget;
+    std::uint64_t collections = 0;           // since the start
+    bool automatic = true;                   // false: `disable_gc`
+
+private:
+    std::array<const AnyPool*, 256> by_tag_{};
+};
+
+}

@@ -1,0 +1,151 @@
+#pragma once
+
+#include <type_traits>
+#include <vector>
+
+#include "engine/heap/bitmap.h"
+#include "engine/heap/index.h"
+
+namespace quor {
+
+/// What can be said of a pool without knowing its records.
+struct AnyPool {
+    std::byte* bytes = nullptr;  // of place 0
+    std::uint32_t record_size;
+
+    void* address(std::uint32_t place) const { return bytes + std::size_t{place} * record_size; }
+};
+
+/// The records of one kind, side by side in an address range reserved once. A record keeps its place between two
+/// collections. A collection marks what lives; new records then fill the gaps, run by run, in ascending order. Only a
+/// pool that is mostly dead is compacted, and every pool in stress mode (collector.cpp decides).
+///
+/// Every place below `end()` holds a record: a dead one is reset to the empty record, which frees what it owned.
+template <class Record>
+class Pool : public AnyPool {
+public:
+    Pool() : AnyPool{nullptr, sizeof(Record)} {}
+
+    Record& operator[](Index<Record> index) { return records_[index.number()]; }
+    const Record& operator[](Index<Record> index) const { return records_[index.number()]; }
+
+    Index<Record> add(Record&& record) {
+        if (next_ == limit_) [[unlikely]] next_run();
+        records_[next_] = std::move(record);
+        return Index<Record>(next_++);
+    }
+
+    /// One past the highest place in use. Place 0 is no record.
+    std::uint32_t end() const { return end_; }
+    /// Records up to this place are constants: they never move and never die.
+    void fix_constants() { constants_ = next_ - 1; }
+
+    // --- For the collector, in this order
+
+    /// Clears the marks.
+    void begin_marking() {
+        if (records_) marks_.clear(end_);
+        for (std::uint32_t place = 1; place <= constants_; ++place) marks_.set(place);
+    }
+    /// Marks a record; answers whether it was not marked yet.
+    bool mark(std::uint32_t place) { return marks_.set(place); }
+    bool is_marked(std::uint32_t place) const { return marks_.test(place); }
+    void prefetch_mark(std::uint32_t place) const { marks_.prefetch(place); }
+    std::uint32_t count_marked() const { return records_ ? marks_.count(end_) : 0; }
+
+    /// Calls `visit(Index, Record&)` for each marked record.
+    void for_each_marked(auto&& visit) {
+        for (std::uint32_t place = 1; (place = marks_.find(true, place, end_)) < end_; ++place) {
+            visit(Index<Record>(place), records_[place]);
+        }
+    }
+    /// Settles where each marked record will go: to the front, behind `gap` places that stay free. renumber() then tells.
+    void plan_compaction(std::uint32_t gap) {
+        ranks_.resize(end_ / 64 + 1);
+        std::uint32_t rank = gap;
+        for (std::size_t word = 0; word < ranks_.size(); ++word) {
+            ranks_[word] = rank;
+            rank += std::popcount(marks_.word(word));
+        }
+        moved_end_ = rank + 1;
+    }
+    /// The place after the planned compaction; the same place when none is planned.
+    std::uint32_t renumber(std::uint32_t place) const {
+        if (ranks_.empty() || place <= constants_) return place;
+        const std::uint64_t below = marks_.word(place / 64) & ((std::uint64_t{1} << place % 64) - 1);
+        return ranks_[place / 64] + std::popcount(below) + 1;
+    }
+    /// Resets the dead records, moves the others as planned, and lets new records fill the gaps.
+    void sweep() {
+        if (!records_) return;
+        if constexpr (!std::is_trivially_destructible_v<Record>) {
+            for (std::uint32_t place = 1; (place = marks_.find(false, place, end_)) < end_; ++place) records_[place] = {};
+        }
+        if (!ranks_.empty()) move();
+        next_ = limit_ = 1;
+    }
+
+private:
+    static constexpr std::size_t range_bytes =
+        std::min<std::size_t>(std::size_t{64} << 30, (std::size_t{1} << 32) * sizeof(Record));
+
+    /// Finds the next run of free places behind `limit_`, or opens one at the end.
+    void next_run() {
+        if (!records_) {
+            range_ = AddressRange(range_bytes);
+            bytes = range_.data();
+            records_ = reinterpret_cast<Record*>(bytes);
+            marks_ = Bitmap(range_.size() / sizeof(Record));
+            next_ = limit_ = end_ = 1;
+        }
+        next_ = marks_.find(false, limit_, end_);
+        limit_ = marks_.find(true, next_, end_);
+        if (next_ < limit_) return;
+        next_ = end_;
+        QUOR_CHECK((end_ + std::size_t{run}) * sizeof(Record) < range_.size());
+        limit_ = end_ += run;
+        if constexpr (!std::is_trivially_copyable_v<Record>) {
+            for (std::uint32_t place = next_; place < limit_; ++place) new (&records_[place]) Record();
+        }
+    }
+
+    /// Records that move up go first, from the last one; then those that move down, from the first one. Their order
+    /// stays, and the distances only shrink, so none lands on one that has not moved yet.
+    void move() {
+        const std::uint32_t needed = std::max(moved_end_, end_);
+        if constexpr (!std::is_trivially_copyable_v<Record>) {
+            for (std::uint32_t place = end_; place < needed; ++place) new (&records_[place]) Record();
+        }
+        std::vector<std::uint32_t> upward;
+        std::uint32_t place = constants_ + 1;
+        for (; (place = marks_.find(true, place, end_)) < end_ && renumber(place) > place; ++place) upward.push_back(place);
+        const auto move_one = [&](std::uint32_t from) {
+            const std::uint32_t to = renumber(from);
+            if (to == from) return;
+            records_[to] = std::move(records_[from]);
+            if constexpr (!std::is_trivially_destructible_v<Record>) records_[from] = {};
+        };
+        for (auto from = upward.rbegin(); from != upward.rend(); ++from) move_one(*from);
+        for (; (place = marks_.find(true, place, end_)) < end_; ++place) move_one(place);
+
+        const std::uint32_t first = constants_ + (ranks_[0] + 1);  // behind the gap
+        marks_.clear(needed);
+        for (std::uint32_t at = 1; at <= constants_; ++at) marks_.set(at);
+        for (std::uint32_t at = first; at < moved_end_; ++at) marks_.set(at);
+        end_ = needed;
+        ranks_.clear();
+    }
+
+    static constexpr std::uint32_t run = 64;  // places opened at the end at a time
+
+    Record* records_ = nullptr;
+    std::uint32_t next_ = 1, limit_ = 1;  // the run that new records fill
+    std::uint32_t end_ = 1;
+    std::uint32_t constants_ = 0;
+    std::uint32_t moved_end_ = 0;
+    std::vector<std::uint32_t> ranks_;  // of the first place of each word of marks; empty: nothing moves
+    Bitmap marks_;
+    AddressRange range_;
+};
+
+}

@@ -1,0 +1,113 @@
+#include "engine/heap/slots.h"
+
+#include <sys/mman.h>
+
+#include <cstdlib>
+
+namespace quor {
+
+namespace {
+
+constexpr std::size_t class_bytes = std::size_t{16} << 28;
+// From this size on a block is a mapping of its own, whose untouched pages cost nothing. A process may have only some
+// 65,000 mappings, so smaller ones come from the C library.
+constexpr std::size_t mapped_bytes = 1 << 20;
+
+}
+
+SlotStore::SlotStore() : range_(16 * class_bytes), base_(range_.data()) {
+    QUOR_CHECK(range_.size() == 16 * class_bytes);
+    classes_[0].next = classes_[0].limit = classes_[0].end = classes_[0].gap_end = 1;  // word 0 is no array
+}
+
+SlotStore::~SlotStore() {
+    begin_marking();
+    sweep();
+}
+
+void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32_t units) {
+    if (!own.end || (size_class == 0 && own.end == 1)) own.marks = Bitmap(std::size_t{1} << 28);
+    const std::uint32_t wanted = std::max(units, piece / units * units);
+    std::uint32_t next = own.next;
+    while (next + units > own.gap_end) {
+        // The next gap between living arrays. Only their first units are marked, so step over them as a whole.
+        next = own.gap_end;
+        while (next < own.end && own.marks.test(next)) next += units;
+        if (next >= own.end) {  // none left: open new memory
+            next = own.end;
+            QUOR_CHECK(std::size_t{own.end} + wanted < std::size_t{1} << 28);
+            own.end = own.gap_end = next + wanted;
+            break;
+        }
+        own.gap_end = own.marks.find(true, next, own.end);
+    }
+    own.next = next;
+    own.limit = std::min(own.gap_end, next + wanted);
+    std::memset(base_ + size_class * class_bytes + std::size_t{next} * 16, 0, std::size_t{own.limit - next} * 16);
+}
+
+Value* SlotStore::allocate_block(std::size_t count) {
+    if (count > (std::size_t{1} << 40)) return nullptr;
+    const std::size_t bytes = count * sizeof(Value);
+    if (bytes < mapped_bytes) return static_cast<Value*>(std::calloc(count, sizeof(Value)));
+    void* data = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+    return data == MAP_FAILED ? nullptr : static_cast<Value*>(data);
+}
+
+void SlotStore::free_block(LargeBlock& block) {
+    const std::size_t bytes = block.capacity * sizeof(Value);
+    bytes < mapped_bytes ? std::free(block.data) : void(munmap(block.data, bytes));
+    block = {};
+}
+
+Slots SlotStore::allocate_large(std::size_t count) {
+    Value* data = allocate_block(count);
+    if (!data) return {};
+    const Slots slots = allocate_class(15);
+    *reinterpret_cast<LargeBlock*>(base_ + std::size_t{slots.number()} * 16) = {data, count};
+    return slots;
+}
+
+Slots SlotStore::grow(Slots old, std::size_t used, std::size_t count) {
+    if (old.is_large() && count > sizes.back()) {
+        LargeBlock& block = *reinterpret_cast<LargeBlock*>(base_ + std::size_t{old.number()} * 16);
+        if (block.capacity * sizeof(Value) >= mapped_bytes && count <= std::size_t{1} << 40) {
+            void* moved = mremap(block.data, block.capacity * sizeof(Value), count * sizeof(Value), MREMAP_MAYMOVE);
+            if (moved == MAP_FAILED) return {};
+            block = {static_cast<Value*>(moved), count};
+            return old;
+        }
+    }
+    const Slots slots = allocate(count);
+    if (!slots) return {};
+    if (used) std::memcpy(static_cast<void*>((*this)[slots]), (*this)[old], used * sizeof(Value));
+    release(old);
+    return slots;
+}
+
+void SlotStore::release(Slots slots) {
+    if (slots.is_large()) free_block(*reinterpret_cast<LargeBlock*>(base_ + std::size_t{slots.number()} * 16));
+}
+
+void SlotStore::begin_marking() {
+    for (SizeClass& own : classes_) {
+        if (own.end > 1 || (&own != &classes_[0] && own.end)) own.marks.clear(own.end);
+    }
+}
+
+void SlotStore::sweep() {
+    SizeClass& large = classes_[15];
+    for (std::uint32_t place = 0; (place = large.marks.find(false, place, large.end)) < large.end; ++place) {
+        LargeBlock& block = *reinterpret_cast<LargeBlock*>(base_ + 15 * class_bytes + std::size_t{place} * 16);
+        if (block.data) free_block(block);
+    }
+    for (SizeClass& own : classes_) own.next = own.limit = own.gap_end = &own == &classes_[0] ? 1 : 0;
+}
+
+std::size_t SlotStore::committed_bytes() const {
+    std::size_t bytes = 0;
+    for (const SizeClass& own : classes_) bytes += std::size_t{own.end} * 16;
+    return bytes;
+}
+
+}

@@ -1,0 +1,110 @@
+#pragma once
+
+#include <array>
+#include <bit>
+
+#include "engine/heap/bitmap.h"
+#include "engine/values/value.h"
+
+namespace quor {
+
+/// Names a slot array of the store in 32 bits: the upper four say its size class, and the whole number times 16 is its
+/// distance from the store's base. 0: no slots.
+class Slots {
+public:
+    constexpr Slots() = default;
+    constexpr explicit Slots(std::uint32_t word) : word_(word) {}
+    constexpr std::uint32_t number() const { return word_; }
+    constexpr std::uint32_t size_class() const { return word_ >> 28; }
+    constexpr bool is_large() const { return size_class() == 15; }
+    constexpr explicit operator bool() const { return word_ != 0; }
+    friend constexpr bool operator==(Slots, Slots) = default;
+
+private:
+    std::uint32_t word_ = 0;
+};
+
+/// The one store for slots: properties, array elements, environments, and the bytes of middle-sized texts. Slot arrays
+/// never move, have one owner, and start out as zeros, that is: holes. A collection marks the arrays that live; new ones
+/// fill the gaps.
+class SlotStore {
+public:
+    /// Slots of each size class; larger arrays are blocks of their own.
+    static constexpr std::array<std::uint32_t, 15> sizes = {2, 4, 6, 8, 12, 16, 24, 32, 48, 64, 96, 128, 256, 512, 1024};
+
+    SlotStore();
+    ~SlotStore();
+    SlotStore(const SlotStore&) = delete;
+
+    /// A zeroed array of at least `count` slots (count > 0). Word 0 when the system refuses the memory of a large one.
+    Slots allocate(std::size_t count) {
+        if (count > sizes.back()) [[unlikely]] return allocate_large(count);
+        return allocate_class(class_for[(count + 1) / 2]);
+    }
+
+    Value* operator[](Slots slots) const {
+        std::byte* place = base_ + std::size_t{slots.number()} * 16;
+        return slots.is_large() ? reinterpret_cast<LargeBlock*>(place)->data : reinterpret_cast<Value*>(place);
+    }
+    /// The same for an array that is known not to be large: environments, and what site caches know.
+    Value* small(Slots slots) const { return reinterpret_cast<Value*>(base_ + std::size_t{slots.number()} * 16); }
+    std::byte* base() const { return base_; }
+
+    std::size_t capacity(Slots slots) const {
+        if (!slots) return 0;
+        if (slots.is_large()) return reinterpret_cast<LargeBlock*>(base_ + std::size_t{slots.number()} * 16)->capacity;
+        return sizes[slots.size_class()];
+    }
+    /// An array of at least `count` slots with the first `used` values of the old one, which the caller forgets.
+    Slots grow(Slots old, std::size_t used, std::size_t count);
+    /// Gives a large block back at once; small arrays wait for the next collection.
+    void release(Slots slots);
+
+    // --- For the collector
+    void begin_marking();
+    bool mark(Slots slots) { return classes_[slots.size_class()].marks.set(slots.number() & 0x0FFFFFFF); }
+    bool is_marked(Slots slots) const { return classes_[slots.size_class()].marks.test(slots.number() & 0x0FFFFFFF); }
+    void sweep();
+    std::size_t committed_bytes() const;
+
+private:
+    struct LargeBlock {
+        Value* data;
+        std::size_t capacity;
+    };
+    struct SizeClass {
+        std::uint32_t next = 0, limit = 0, end = 0;  // in units of 16 bytes, from the class's start
+        std::uint32_t gap_end = 0;                   // of the gap that holds next; its rest is opened piece by piece
+        Bitmap marks;                                // of the first unit of each array
+    };
+    static constexpr std::uint32_t piece = 4096 / 16;  // units that are zeroed and opened at a time
+
+    /// By half the count, rounded up.
+    static constexpr std::array<std::uint8_t, 513> class_for = [] {
+        std::array<std::uint8_t, 513> table{};
+        for (std::size_t half = 0, size_class = 0; half < table.size(); ++half) {
+            if (half * 2 > sizes[size_class]) ++size_class;
+            table[half] = static_cast<std::uint8_t>(size_class);
+        }
+        return table;
+    }();
+
+    Slots allocate_class(std::uint32_t size_class) {
+        SizeClass& own = classes_[size_class];
+        const std::uint32_t units = size_class == 15 ? 1 : sizes[size_class] / 2;
+        if (own.next + units > own.limit) [[unlikely]] open_piece(own, size_class, units);
+        const std::uint32_t place = own.next;
+        own.next += units;
+        return Slots(size_class << 28 | place);
+    }
+    void open_piece(SizeClass& own, std::uint32_t size_class, std::uint32_t units);
+    Slots allocate_large(std::size_t count);
+    static Value* allocate_block(std::size_t count);
+    static void free_block(LargeBlock& block);
+
+    AddressRange range_;
+    std::byte* base_ = nullptr;
+    std::array<SizeClass, 16> classes_;
+};
+
+}

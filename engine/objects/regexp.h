@@ -1,0 +1,35 @@
+#pragma once
+
+#include <memory>
+
+#include "engine/objects/object.h"
+#include "support/regex/regex.h"
+
+namespace quor {
+
+/// A compiled regular expression, shared by the literals and objects with the same source and flags.
+struct PatternHeapData {
+    String source;
+    std::uint8_t flags = 0;
+    std::unique_ptr<quillmere::regex::Program> program;  // null until the first match
+
+    void for_each_handle(auto&& visit) { visit(source); }
+};
+
+struct RegExpHeapData {
+    Index<ObjectRecord> backing_object;
+    Index<PatternHeapData> pattern;
+    Value last_index = Value::integer(0);  // the property, always virtual
+    bool last_index_writable = true;
+
+    void for_each_handle(auto&& visit) { visit(backing_object), visit(pattern), visit(last_index); }
+};
+struct RegExpStringIteratorHeapData {
+    Index<ObjectRecord> backing_object;
+    Value matcher, text;                   // word 0: finished
+    bool global = false, unicode = false;
+
+    void for_each_handle(auto&& visit) { visit(backing_object), visit(matcher), visit(text); }
+};
+
+}

@@ -1,0 +1,98 @@
+#pragma once
+
+// A shape says which keys an object has, where their values lie, with which attributes, and what its prototype is.
+//
+// Shapes are shared: an object that gains a key moves on to the child shape for that key. Shared shapes never change.
+// An *own* shape belongs to exactly one object and changes in place: objects that are the prototype of anything,
+// dictionary-like objects (more than `dictionary_keys` keys, or a key deleted that was not the last), and the global
+// object. All changes of objects go through the functions below, the only code that knows the lookup caches.
+
+#include <optional>
+#include <vector>
+
+#include "engine/heap/heap.h"
+#include "engine/values/property_key.h"
+
+namespace quor {
+
+class Agent;
+
+/// The attributes of a property.
+enum Attributes : std::uint8_t {
+    Writable = 1,
+    Enumerable = 2,
+    Configurable = 4,
+    IsAccessor = 8,  // the slot names an AccessorHeapData
+    AllAttributes = Writable | Enumerable | Configurable,
+    HiddenAttributes = Writable | Configurable,  // builtin methods
+};
+
+/// An append-only list of keys, shared by the shapes of a chain. Key i belongs to slot i. A shape sees the first `length`
+/// of them; the rest belongs to its descendants.
+struct KeyList {
+    std::vector<PropertyKey> keys;  // in own shapes: word 0 where a key was deleted
+    std::vector<std::uint8_t> attributes;
+    quillmere::HashIndex index;     // from `indexed_keys` keys on
+
+    static constexpr std::size_t indexed_keys = 9;
+    void for_each_handle(auto&& visit) {
+        for (PropertyKey& key : keys) visit(key);
+    }
+};
+
+struct ObjectShape {
+    Value prototype;             // word 0: null
+    Index<ObjectShape> parent;   // the shape without the last key; 0 for root and own shapes
+    Index<KeyList> keys;         // 0: none yet
+    std::uint32_t length = 0;    // slots in use, those of deleted keys included
+    std::uint32_t deleted = 0;
+    bool own = false;
+    bool is_prototype = false;   // the object of this own shape is the prototype of something
+    bool extensible = true;
+    bool has_private_keys = false;
+
+    void for_each_handle(auto&& visit) { visit(prototype), visit(parent), visit(keys); }
+};
+
+/// {getter, setter} of an accessor property. Word 0: undefined.
+struct AccessorHeapData {
+    Value getter, setter;
+    void for_each_handle(auto&& visit) { visit(getter), visit(setter); }
+};
+
+/// An ordinary object, and the backing object of any other kind: it holds the properties that a script gave it.
+struct ObjectRecord {
+    Index<ObjectShape> shape;
+    Slots slots;
+
+    void for_each_handle(auto&& visit) { visit(shape), visit.slots(slots); }
+};
+
+constexpr std::size_t dictionary_keys = 64;
+
+std::uint64_t hash(const Heap& heap, PropertyKey key);
+
+/// The only place that searches keys.
+std::optional<std::uint32_t> position_of(const Heap& heap, Index<ObjectShape> shape, PropertyKey key);
+inline std::uint8_t attributes_at(const Heap& heap, Index<ObjectShape> shape, std::uint32_t position) {
+    return heap[heap[shape].keys].attributes[position];
+}
+
+/// The shape without keys for a prototype (word 0: null). Gives the prototype an own shape, marked is_prototype.
+Index<ObjectShape> root_shape(Agent& agent, Value prototype);
+/// The shape that an object of `shape` gets by gaining `key`; the same for all such objects. Not for own shapes.
+Index<ObjectShape> child_shape(Agent& agent, Index<ObjectShape> shape, PropertyKey key, std::uint8_t attributes);
+
+/// A new object with zeroed slots for the shape's keys.
+Index<ObjectRecord> make_object(Agent& agent, Index<ObjectShape> shape);
+
+/// Adds a key that the object doesn't have, with its value.
+void add_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value, std::uint8_t attributes);
+void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position);
+void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, std::uint8_t attributes);
+void set_prototype(Agent& agent, Index<ObjectRecord> object, Value prototype);
+void prevent_extensions(Agent& agent, Index<ObjectRecord> object);
+/// Makes the object's shape its own, so that it may change in place.
+void ensure_own_shape(Agent& agent, Index<ObjectRecord> object);
+
+}

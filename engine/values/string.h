@@ -1,0 +1,140 @@
+#pragma once
+
+// Strings: WTF-8 text, read by scripts as UTF-16 units.
+//
+// Up to 7 bytes are inline in the word. Longer ones are records that point at their bytes: in the record itself, in the
+// slot store, or from `shared_bytes` on in a block that several strings share, with room at both ends, so that appending
+// in a loop is linear. Text never changes once a string points at it.
+
+#include <cstring>
+
+#include "engine/execution/agent.h"
+
+namespace quor {
+
+/// A long text with room on both sides. The strings that lie in it own it together.
+struct TextBlock {
+    char* data = nullptr;
+    std::uint32_t begin = 0, end = 0, capacity = 0;  // the text in use is [begin, end)
+    std::uint32_t owners = 0;
+};
+
+struct StringHeapData {
+    std::uint32_t bytes = 0;
+    std::uint32_t units = 0;             // UTF-16 length; equal to `bytes` for ASCII
+    std::uint32_t hash = 0;              // 0: not asked yet
+    std::uint32_t interned = 0;          // the interned string of the same text (itself when it is one); 0: not asked yet
+    union {
+        char inline_text[16] = {};       // up to 16 bytes
+        struct {
+            const char* text;
+            TextBlock* block;            // null: the text lies in `slots`... see string.cpp
+        };
+    };
+
+    StringHeapData() = default;
+    StringHeapData(StringHeapData&&) noexcept;
+    StringHeapData& operator=(StringHeapData&&) noexcept;
+    ~StringHeapData();
+
+    const char* data() const { return bytes <= sizeof inline_text ? inline_text : text; }
+    bool is_ascii() const { return bytes == units; }
+    void for_each_handle(auto&& visit) { visit.text(*this); }
+};
+
+struct SymbolHeapData {
+    Value description;                   // a String, or undefined
+    std::uint64_t hash = 0;              // its own: nothing hashes a record by its number
+    bool registered = false;             // made by Symbol.for
+
+    void for_each_handle(auto&& visit) { visit(description); }
+};
+struct PrivateNameHeapData {
+    Value description;                   // with "#"
+    std::uint64_t hash = 0;
+
+    void for_each_handle(auto&& visit) { visit(description); }
+};
+
+constexpr std::uint32_t max_string_bytes = (1u << 30) - 1;
+
+/// The bytes of a string, good until the next call that takes `gc`. An inline string's bytes lie in `string` itself.
+inline std::string_view text_of(const Heap& heap, const String& string) {
+    if (string.is_inline()) return {reinterpret_cast<const char*>(&string) + 1, string.inline_size()};
+    const StringHeapData& record = heap[Index<StringHeapData>(string)];
+    return {record.data(), record.bytes};
+}
+std::string_view text_of(const Heap& heap, String&& string) = delete;  // name it first
+inline std::string_view text_of(const Agent& agent, const String& string) { return text_of(agent.heap, string); }
+std::string_view text_of(const Agent& agent, String&& string) = delete;
+/// A copy as UTF-8, with U+FFFD for lone surrogates: for what leaves the engine.
+std::string to_utf8(const Agent& agent, const String& string);
+
+/// A string of WTF-8 text. The text has at most max_string_bytes: who makes script-sized ones checks first, see TextBuilder.
+String make_string(Agent& agent, std::string_view text);
+/// The same, in the form that property keys have: equal texts give equal words.
+String intern(Heap& heap, std::string_view text);
+/// A string over text that lives as long as the process. ASCII only.
+String make_static_string(Agent& agent, std::string_view text);
+/// A new text; bytes that aren't UTF-8 are replaced.
+String make_string_from_utf8(Agent& agent, std::string_view bytes);
+
+std::uint32_t utf16_length(const Agent& agent, const String& string);
+/// The unit at an index below the length.
+char16_t unit_at(const Agent& agent, const String& string, std::uint32_t index);
+/// The string of one UTF-16 unit.
+String unit_string(char16_t unit);
+
+/// Whether two strings have the same text.
+inline bool same_text(const Heap& heap, const String& left, const String& right) {
+    if (left.bits() == right.bits()) return true;
+    if (left.is_inline() || right.is_inline()) return false;
+    const StringHeapData& a = heap[Index<StringHeapData>(left)];
+    const StringHeapData& b = heap[Index<StringHeapData>(right)];
+    if (a.bytes != b.bytes || (a.interned && b.interned && a.interned != b.interned)) return false;
+    return std::memcmp(a.data(), b.data(), a.bytes) == 0;
+}
+/// The order of UTF-16 units, as `<` and sorting have it.
+std::strong_ordering compare_text(const Heap& heap, const String& left, const String& right);
+/// The hash of the text; equal for equal texts.
+std::uint64_t hash_text(Heap& heap, const String& string);
+
+/// left + right. Throws the allocation RangeError past the limit.
+ThrowOr<String> concat(Agent& agent, const String& left, const String& right);
+
+/// The property key of a text: an Integer for canonical integers below 2^53, else the interned string.
+PropertyKey to_key(Heap& heap, const String& string);
+PropertyKey to_key(Heap& heap, std::string_view text);
+/// The integer that a text is the canonical form of ("5", "-3", not "05" nor "5.0").
+std::optional<std::int64_t> parse_integer_key(std::string_view text);
+/// The text of a key that is no symbol; symbols: their description.
+String key_text(Agent& agent, PropertyKey key);
+
+/// Puts a long text together. Surrogates that meet are joined; finish() throws past the limit.
+class TextBuilder {
+public:
+    void add(std::string_view wtf8);
+    void add_unit(char16_t unit);
+    void reserve(std::size_t bytes) { text_.reserve(std::min<std::size_t>(bytes, max_string_bytes)); }
+    std::size_t size() const { return text_.size(); }
+    bool too_long() const { return text_.size() > max_string_bytes; }
+    std::string& text() { return text_; }
+    ThrowOr<String> finish(Agent& agent);
+
+private:
+    std::string text_;
+};
+
+// --- Positions. A position is a byte offset in the text; the place between the halves of a surrogate pair is its start
+//     + 2. So every UTF-16 index has one. In ASCII text index and position are the same number.
+std::size_t offset_of(const Agent& agent, const String& string, std::size_t unit);
+std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset);
+/// The text between two positions; half a pair comes out as a lone surrogate.
+String slice(Agent& agent, const String& string, std::size_t from, std::size_t to);
+/// substring by UTF-16 indexes.
+String substring(Agent& agent, const String& string, std::size_t from_unit, std::size_t to_unit);
+
+/// A new Symbol. `description`: a String or undefined.
+Value make_symbol(Agent& agent, Value description);
+
+}
