@@ -15,6 +15,16 @@ enum class Op : std::uint16_t {
     Count
 };
 
+/// The site units behind an instruction.
+constexpr std::uint32_t site_units(Op op) {
+    switch (op) {
+#define SITES(name, count) \
+    case Op::name: return count;
+#include "engine/bytecode/opcodes.def"
+        default: return 0;
+    }
+}
+
 /// One instruction: three fields, or one of 16 bits and one of 32.
 struct Instruction {
     std::uint16_t opcode, a, b, c;
@@ -42,7 +52,7 @@ struct Code {
     std::vector<Value> constants;
     std::vector<Index<FunctionCode>> closures;
     std::vector<Handler> handlers;
-    std::vector<std::uint32_t> sites;      // positions of the site units; GetMethod's second unit holds a Value
+    std::vector<std::uint32_t> sites;      // positions of the instructions that have site units behind them
     struct Position {
         std::uint32_t instruction;
         syntax::Span span;

@@ -89,6 +89,8 @@ public:
         return work(Gc());
     }
 
+    /// Collect before every instruction and move all records: finds missing roots.
+    bool stress = false;
     /// Marks, sweeps, and moves what is worth moving. Only between two instructions, or on the REPL's command.
     void collect();
     /// Calls `visitor` with every root.

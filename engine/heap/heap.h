@@ -57,6 +57,7 @@ struct Heap {
     }
     /// The record that a word names, whatever its kind. Records of objects begin with their backing object.
     void* record_address(Word word) const { return by_tag_[std::uint8_t(word.tag())]->address(word.index()); }
+    AnyPool& pool_of(Tag tag) const { return *by_tag_[std::uint8_t(tag)]; }
 
     /// Counts bytes that a new or grown record takes or owns. Past the threshold a collection is due; it starts between
     /// two instructions of the interpreter.
@@ -70,14 +71,27 @@ struct Heap {
         return made;
     }
 
-    static constexpr std::int64_t smallest_budget = 2 << 20;
-    std::int64_t budget_ = smallest_budget;  // bytes until the next collection
-    std::int64_t budget_after_collection = smallest_budget;
-    std::uint64_t collections = 0;           // since the start
-    bool automatic = true;                   // false: `disable_gc`
+    /// Bytes outside the pools and the store that living records own (buffers, long texts, limbs): their owners add what
+    /// they take and subtract what they free, so that the next collection is not too far off.
+    std::int64_t owned_bytes = 0;
+    void own(std::int64_t bytes) {
+        owned_bytes += bytes;
+        if (bytes > 0) charge(bytes);
+    }
+
+    std::uint64_t collections = 0;  // since the start
+    bool automatic = true;          // false: `disable_gc`
+
+    // --- For the collector
+    /// Tables that find records by hash, after records moved.
+    void rebuild_tables();
+    /// Settles when the next collection is due: after as many new bytes as survived, at least 2 MiB.
+    void finish_collection();
 
 private:
-    std::array<const AnyPool*, 256> by_tag_{};
+    static constexpr std::int64_t smallest_budget = 2 << 20;
+    std::int64_t budget_ = smallest_budget;  // bytes until the next collection
+    std::array<AnyPool*, 256> by_tag_{};
 };
 
 }

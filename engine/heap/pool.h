@@ -12,8 +12,17 @@ namespace quor {
 struct AnyPool {
     std::byte* bytes = nullptr;  // of place 0
     std::uint32_t record_size;
+    Bitmap marks;                // of the records that the last collection found alive
+    std::uint32_t constants = 0; // records up to this one never move and never die
+    std::vector<std::uint32_t> ranks;  // of the first place of each word of marks; empty: nothing moves
 
     void* address(std::uint32_t place) const { return bytes + std::size_t{place} * record_size; }
+    /// The place after the planned compaction; the same place when none is planned.
+    std::uint32_t renumber(std::uint32_t place) const {
+        if (ranks.empty() || place <= constants) return place;
+        const std::uint64_t below = marks.word(place / 64) & ((std::uint64_t{1} << place % 64) - 1);
+        return ranks[place / 64] + std::popcount(below) + 1;
+    }
 };
 
 /// The records of one kind, side by side in an address range reserved once. A record keeps its place between two
@@ -24,7 +33,8 @@ struct AnyPool {
 template <class Record>
 class Pool : public AnyPool {
 public:
-    Pool() : AnyPool{nullptr, sizeof(Record)} {}
+    using record = Record;
+    Pool() : AnyPool{nullptr, sizeof(Record), {}, 0, {}} {}
 
     Record& operator[](Index<Record> index) { return records_[index.number()]; }
     const Record& operator[](Index<Record> index) const { return records_[index.number()]; }
@@ -38,50 +48,45 @@ public:
     /// One past the highest place in use. Place 0 is no record.
     std::uint32_t end() const { return end_; }
     /// Records up to this place are constants: they never move and never die.
-    void fix_constants() { constants_ = next_ - 1; }
+    void fix_constants() { constants = next_ - 1; }
+    void clear_constants() { constants = 0; }
 
     // --- For the collector, in this order
 
     /// Clears the marks.
     void begin_marking() {
-        if (records_) marks_.clear(end_);
-        for (std::uint32_t place = 1; place <= constants_; ++place) marks_.set(place);
+        if (records_) marks.clear(end_);
+        for (std::uint32_t place = 1; place <= constants; ++place) marks.set(place);
     }
-    /// Marks a record; answers whether it was not marked yet.
-    bool mark(std::uint32_t place) { return marks_.set(place); }
-    bool is_marked(std::uint32_t place) const { return marks_.test(place); }
-    void prefetch_mark(std::uint32_t place) const { marks_.prefetch(place); }
-    std::uint32_t count_marked() const { return records_ ? marks_.count(end_) : 0; }
+    std::uint32_t count_marked() const { return records_ ? marks.count(end_) : 0; }
 
     /// Calls `visit(Index, Record&)` for each marked record.
     void for_each_marked(auto&& visit) {
-        for (std::uint32_t place = 1; (place = marks_.find(true, place, end_)) < end_; ++place) {
+        for (std::uint32_t place = 1; (place = marks.find(true, place, end_)) < end_; ++place) {
             visit(Index<Record>(place), records_[place]);
         }
     }
+    /// Calls `visit(place, Record&)` for each dead record, and for free places.
+    void for_each_dead(auto&& visit) {
+        for (std::uint32_t place = 1; (place = marks.find(false, place, end_)) < end_; ++place) visit(place, records_[place]);
+    }
     /// Settles where each marked record will go: to the front, behind `gap` places that stay free. renumber() then tells.
     void plan_compaction(std::uint32_t gap) {
-        ranks_.resize(end_ / 64 + 1);
+        ranks.resize(end_ / 64 + 1);
         std::uint32_t rank = gap;
-        for (std::size_t word = 0; word < ranks_.size(); ++word) {
-            ranks_[word] = rank;
-            rank += std::popcount(marks_.word(word));
+        for (std::size_t word = 0; word < ranks.size(); ++word) {
+            ranks[word] = rank;
+            rank += std::popcount(marks.word(word));
         }
         moved_end_ = rank + 1;
-    }
-    /// The place after the planned compaction; the same place when none is planned.
-    std::uint32_t renumber(std::uint32_t place) const {
-        if (ranks_.empty() || place <= constants_) return place;
-        const std::uint64_t below = marks_.word(place / 64) & ((std::uint64_t{1} << place % 64) - 1);
-        return ranks_[place / 64] + std::popcount(below) + 1;
     }
     /// Resets the dead records, moves the others as planned, and lets new records fill the gaps.
     void sweep() {
         if (!records_) return;
         if constexpr (!std::is_trivially_destructible_v<Record>) {
-            for (std::uint32_t place = 1; (place = marks_.find(false, place, end_)) < end_; ++place) records_[place] = {};
+            for (std::uint32_t place = 1; (place = marks.find(false, place, end_)) < end_; ++place) records_[place] = {};
         }
-        if (!ranks_.empty()) move();
+        if (!ranks.empty()) move();
         next_ = limit_ = 1;
     }
 
@@ -95,11 +100,11 @@ private:
             range_ = AddressRange(range_bytes);
             bytes = range_.data();
             records_ = reinterpret_cast<Record*>(bytes);
-            marks_ = Bitmap(range_.size() / sizeof(Record));
+            marks = Bitmap(range_.size() / sizeof(Record));
             next_ = limit_ = end_ = 1;
         }
-        next_ = marks_.find(false, limit_, end_);
-        limit_ = marks_.find(true, next_, end_);
+        next_ = marks.find(false, limit_, end_);
+        limit_ = marks.find(true, next_, end_);
         if (next_ < limit_) return;
         next_ = end_;
         QUOR_CHECK((end_ + std::size_t{run}) * sizeof(Record) < range_.size());
@@ -117,8 +122,8 @@ private:
             for (std::uint32_t place = end_; place < needed; ++place) new (&records_[place]) Record();
         }
         std::vector<std::uint32_t> upward;
-        std::uint32_t place = constants_ + 1;
-        for (; (place = marks_.find(true, place, end_)) < end_ && renumber(place) > place; ++place) upward.push_back(place);
+        std::uint32_t place = constants + 1;
+        for (; (place = marks.find(true, place, end_)) < end_ && renumber(place) > place; ++place) upward.push_back(place);
         const auto move_one = [&](std::uint32_t from) {
             const std::uint32_t to = renumber(from);
             if (to == from) return;
@@ -126,14 +131,14 @@ private:
             if constexpr (!std::is_trivially_destructible_v<Record>) records_[from] = {};
         };
         for (auto from = upward.rbegin(); from != upward.rend(); ++from) move_one(*from);
-        for (; (place = marks_.find(true, place, end_)) < end_; ++place) move_one(place);
+        for (; (place = marks.find(true, place, end_)) < end_; ++place) move_one(place);
 
-        const std::uint32_t first = constants_ + (ranks_[0] + 1);  // behind the gap
-        marks_.clear(needed);
-        for (std::uint32_t at = 1; at <= constants_; ++at) marks_.set(at);
-        for (std::uint32_t at = first; at < moved_end_; ++at) marks_.set(at);
+        const std::uint32_t first = constants + (ranks[0] + 1);  // behind the gap
+        marks.clear(needed);
+        for (std::uint32_t at = 1; at <= constants; ++at) marks.set(at);
+        for (std::uint32_t at = first; at < moved_end_; ++at) marks.set(at);
         end_ = needed;
-        ranks_.clear();
+        ranks.clear();
     }
 
     static constexpr std::uint32_t run = 64;  // places opened at the end at a time
@@ -141,10 +146,7 @@ private:
     Record* records_ = nullptr;
     std::uint32_t next_ = 1, limit_ = 1;  // the run that new records fill
     std::uint32_t end_ = 1;
-    std::uint32_t constants_ = 0;
     std::uint32_t moved_end_ = 0;
-    std::vector<std::uint32_t> ranks_;  // of the first place of each word of marks; empty: nothing moves
-    Bitmap marks_;
     AddressRange range_;
 };
 

@@ -104,9 +104,15 @@ void SlotStore::sweep() {
     for (SizeClass& own : classes_) own.next = own.limit = own.gap_end = &own == &classes_[0] ? 1 : 0;
 }
 
-std::size_t SlotStore::committed_bytes() const {
+std::size_t SlotStore::marked_bytes() const {
     std::size_t bytes = 0;
-    for (const SizeClass& own : classes_) bytes += std::size_t{own.end} * 16;
+    for (std::size_t i = 0; i < sizes.size(); ++i) {
+        if (classes_[i].end) bytes += classes_[i].marks.count(classes_[i].end) * sizes[i] * sizeof(Value);
+    }
+    const SizeClass& large = classes_[15];
+    for (std::uint32_t place = 0; (place = large.marks.find(true, place, large.end)) < large.end; ++place) {
+        bytes += capacity(Slots(15u << 28 | place)) * sizeof(Value);
+    }
     return bytes;
 }
 

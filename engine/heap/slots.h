@@ -65,7 +65,13 @@ public:
     bool mark(Slots slots) { return classes_[slots.size_class()].marks.set(slots.number() & 0x0FFFFFFF); }
     bool is_marked(Slots slots) const { return classes_[slots.size_class()].marks.test(slots.number() & 0x0FFFFFFF); }
     void sweep();
-    std::size_t committed_bytes() const;
+    /// Of the arrays that the last collection found alive.
+    std::size_t marked_bytes() const;
+    /// The array that a place in the store belongs to, by its first byte; word 0 for memory elsewhere.
+    Slots slots_at(const void* place) const {
+        const auto distance = static_cast<const std::byte*>(place) - base_;
+        return distance >= 0 && std::size_t(distance) < range_.size() ? Slots(static_cast<std::uint32_t>(distance / 16)) : Slots();
+    }
 
 private:
     struct LargeBlock {

@@ -50,6 +50,7 @@ struct ObjectShape {
     bool is_prototype = false;   // the object of this own shape is the prototype of something
     bool extensible = true;
     bool has_private_keys = false;
+    std::uint32_t transition_hash = 0;  // under which Heap::shape_transitions has it; 0: not there
 
     void for_each_handle(auto&& visit) { visit(prototype), visit(parent), visit(keys); }
 };

@@ -27,8 +27,8 @@ struct StringHeapData {
     union {
         char inline_text[16] = {};       // up to 16 bytes
         struct {
-            const char* text;
-            TextBlock* block;            // null: the text lies in `slots`... see string.cpp
+            const char* text;            // in the slot store, in `block`, or static
+            TextBlock* block;            // null: it lies elsewhere
         };
     };
 
@@ -55,6 +55,11 @@ struct PrivateNameHeapData {
 
     void for_each_handle(auto&& visit) { visit(description); }
 };
+
+/// The slot array that holds the string's bytes; word 0 when they lie elsewhere.
+inline Slots text_slots(const Heap& heap, const StringHeapData& string) {
+    return string.bytes <= sizeof string.inline_text || string.block ? Slots() : heap.slots.slots_at(string.text);
+}
 
 constexpr std::uint32_t max_string_bytes = (1u << 30) - 1;
 

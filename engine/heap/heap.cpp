@@ -1,0 +1,55 @@
+#include "engine/heap/heap.h"
+
+#include "engine/heap/records.h"
+
+namespace quor {
+
+Heap::Heap() {
+#define TAG(number, Name, pool, prototype) by_tag_[number] = &pool;
+#include "engine/heap/kinds.def"
+
+    for (const std::string_view text : builtin_strings) intern(*this, text);
+    strings.fix_constants();
+
+    constexpr String descriptions[] = {builtin("Symbol.asyncIterator"), builtin("Symbol.hasInstance"), builtin("Symbol.isConcatSpreadable"),
+                                       builtin("Symbol.iterator"),      builtin("Symbol.match"),       builtin("Symbol.matchAll"),
+                                       builtin("Symbol.replace"),       builtin("Symbol.search"),      builtin("Symbol.species"),
+                                       builtin("Symbol.split"),         builtin("Symbol.toPrimitive"), builtin("Symbol.toStringTag"),
+                                       builtin("Symbol.unscopables")};
+    for (const String& description : descriptions) make(SymbolHeapData{description, next_symbol_hash++});
+    symbols.fix_constants();
+
+    make(ObjectShape{});  // shape 1: no prototype, no keys
+    shapes.fix_constants();
+    budget_ = smallest_budget;
+}
+
+Heap::~Heap() {
+    // Dead records free what they own; so make all of them dead.
+    for_each_pool([](auto& pool) {
+        pool.clear_constants();
+        pool.begin_marking();
+        pool.sweep();
+    });
+}
+
+void Heap::rebuild_tables() {
+    const auto string_hash = [&](std::uint32_t place) { return strings[Index<StringHeapData>(place)].hash; };
+    interned_strings.rebuild(strings.end(), string_hash, [&](std::uint32_t place) {
+        return place && strings.marks.test(place) && strings[Index<StringHeapData>(place)].interned == place;
+    });
+    const auto shape_hash = [&](std::uint32_t place) { return shapes[Index<ObjectShape>(place)].transition_hash; };
+    shape_transitions.rebuild(shapes.end(), shape_hash, [&](std::uint32_t place) {
+        return place && shapes.marks.test(place) && shape_hash(place) != 0;
+    });
+}
+
+void Heap::finish_collection() {
+    ++collections;
+    std::int64_t survived = 0;
+    for_each_pool([&](auto& pool) { survived += std::int64_t{pool.count_marked()} * pool.record_size; });
+    survived += slots.marked_bytes() + owned_bytes;
+    budget_ = std::max(smallest_budget, survived);
+}
+
+}
