@@ -18,9 +18,9 @@ enum class Op : std::uint16_t {
 /// The site units behind an instruction.
 constexpr std::uint32_t site_units(Op op) {
     switch (op) {
-#define SITES(name, count) \
-    case Op::name: return count;
-#include "engine/bytecode/opcodes.def"
+#define SITES(name, count)       \
+    case Op::name: return count; \
+        #include "engine/bytecode/opcodes.def"
         default: return 0;
     }
 }
@@ -52,16 +52,16 @@ struct Code {
     std::vector<Value> constants;
     std::vector<Index<FunctionCode>> closures;
     std::vector<Handler> handlers;
-    std::vector<std::uint32_t> sites;      // positions of the instructions that have site units behind them
+    std::vector<std::uint32_t> sites;  // positions of the instructions that have site units behind them
     struct Position {
         std::uint32_t instruction;
         syntax::Span span;
     };
-    std::vector<Position> positions;       // ascending: the source of each instruction that may throw
-    std::uint32_t registers = 0;           // of a frame, temporaries included
-    std::uint32_t parameters = 0;          // registers 1 to `parameters`
-    bool keeps_arguments = false;          // `arguments` or a rest parameter: surplus arguments must survive
-    RealmRecord* realm = nullptr;          // realms never move
+    std::vector<Position> positions;  // ascending: the source of each instruction that may throw
+    std::uint32_t registers = 0;      // of a frame, temporaries included
+    std::uint32_t parameters = 0;     // registers 1 to `parameters`
+    bool keeps_arguments = false;     // `arguments` or a rest parameter: surplus arguments must survive
+    RealmRecord* realm = nullptr;     // realms never move
 
     syntax::Span position_of(std::uint32_t instruction) const;
 };
@@ -70,8 +70,8 @@ struct Code {
 struct FunctionCode {
     Index<SourceCodeHeapData> source;
     const syntax::Function* node = nullptr;
-    std::unique_ptr<Code> code;            // null: not compiled yet
-    Value name;                            // as the syntax gives it; word 0: ""
+    std::unique_ptr<Code> code;  // null: not compiled yet
+    Value name;                  // as the syntax gives it; word 0: ""
 
     void for_each_handle(auto&& visit) {
         visit(source), visit(name);
@@ -85,10 +85,10 @@ struct FunctionCode {
 /// A parsed source as one heap runs it.
 struct SourceCodeHeapData {
     std::shared_ptr<const syntax::ParsedSource> parsed;
-    std::string name;                      // as reports show it
-    std::vector<Value> names;              // by NameId: engine strings, made at first use
+    std::string name;          // as reports show it
+    std::vector<Value> names;  // by NameId: engine strings, made at first use
     Index<RealmRecord> realm;
-    Word module;                           // the SourceTextModule, or word 0 for a script
+    Word module;  // the SourceTextModule, or word 0 for a script
 
     void for_each_handle(auto&& visit) {
         for (Value& text : names) visit(text);

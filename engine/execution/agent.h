@@ -41,21 +41,22 @@ public:
 
     // --- Frames and the value stack. Both lie in ranges reserved once and never move.
     static constexpr std::uint32_t max_frames = 3501;
-    Frame* frame;                 // the running one; frames[0] is the bottom, which runs nothing
+    Frame* frame;  // the running one; frames[0] is the bottom, which runs nothing
     Frame* frames;
     Value* stack;
     Value* stack_end;
-    Value* stack_top;             // first free value behind the running frame's registers; native code pushes here
+    Value* stack_top;  // first free value behind the running frame's registers; native code pushes here
 
     // --- Lookup caches, see engine/objects/lookup.h
     struct CachedLookup {
         std::uint32_t shape = 0, epoch = 0;
         PropertyKey key;
         std::uint32_t slot = 0;
-        Object holder;            // word 0: absent
+        Object holder;  // word 0: absent
     };
     std::array<CachedLookup, 1024> lookup_cache;
-    /// Moves on when an object that is a prototype changes: what is remembered about prototypes counts only while it stays.
+    /// Moves on when an object that is a prototype changes: what is remembered about prototypes counts only while it
+    /// stays.
     std::uint32_t prototype_epoch = 1;
 
     /// Objects that a WeakRef answered in this job: kept alive until its end.
@@ -72,7 +73,8 @@ public:
 
     /// RangeError "Maximum call stack size exceeded" when the native stack runs low. At every native recursion.
     ThrowOr<void> check_stack() {
-        if (__builtin_frame_address(0) < native_stack_limit) [[unlikely]] return throw_stack_overflow();
+        if (__builtin_frame_address(0) < native_stack_limit) [[unlikely]]
+            return throw_stack_overflow();
         return {};
     }
     Threw throw_stack_overflow();
@@ -108,12 +110,14 @@ private:
     };
 
     Root* roots_ = nullptr;
-    std::vector<Value> globals_;             // word 0: free
+    std::vector<Value> globals_;  // word 0: free
     std::vector<std::uint32_t> free_globals_;
     AddressRange stack_range_, frame_range_;
 };
 
-inline Root::Root(Agent& agent, Visit visit) : agent_(agent), previous_(agent.roots_), visit_(visit) { agent.roots_ = this; }
+inline Root::Root(Agent& agent, Visit visit) : agent_(agent), previous_(agent.roots_), visit_(visit) {
+    agent.roots_ = this;
+}
 inline Root::~Root() {
     QUOR_DEBUG_CHECK(agent_.roots_ == this);
     agent_.roots_ = previous_;
@@ -147,7 +151,12 @@ T Global<T>::operator*() const {
 /// Keeps the throw that is on its way while other script runs.
 class KeepThrown {
 public:
-    explicit KeepThrown(Agent& agent) : agent_(agent), thrown_(agent, agent.thrown), source_(agent, agent.thrown_source), start_(agent.thrown_start), end_(agent.thrown_end) {}
+    explicit KeepThrown(Agent& agent)
+        : agent_(agent),
+          thrown_(agent, agent.thrown),
+          source_(agent, agent.thrown_source),
+          start_(agent.thrown_start),
+          end_(agent.thrown_end) {}
     ~KeepThrown() {
         agent_.thrown = *thrown_;
         agent_.thrown_source = *source_, agent_.thrown_start = start_, agent_.thrown_end = end_;

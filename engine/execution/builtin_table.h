@@ -23,8 +23,11 @@ namespace quor {
 struct BuiltinKey {
     consteval BuiltinKey(const char* text) : text(text) {
         if (!this->text.starts_with("[Symbol.")) return;
-        constexpr std::string_view symbols[] = {"asyncIterator", "hasInstance", "isConcatSpreadable", "iterator", "match", "matchAll", "replace",
-                                                "search", "species", "split", "toPrimitive", "toStringTag", "unscopables"};
+        constexpr std::string_view symbols[] = {"asyncIterator", "hasInstance", "isConcatSpreadable",
+                                                "iterator",      "match",       "matchAll",
+                                                "replace",       "search",      "species",
+                                                "split",         "toPrimitive", "toStringTag",
+                                                "unscopables"};
         const auto found = std::ranges::find(symbols, this->text.substr(8, this->text.size() - 9));
         if (found == std::end(symbols)) no_such_builtin_string();
         symbol = static_cast<std::uint8_t>(found - symbols + 1);
@@ -44,10 +47,12 @@ struct BuiltinProperty {
     std::string_view text = {};
 
     /// A method.
-    consteval BuiltinProperty(BuiltinKey key, std::uint8_t length, NativeFunction function, Intrinsic kept_as = Intrinsic::None)
+    consteval BuiltinProperty(BuiltinKey key, std::uint8_t length, NativeFunction function,
+                              Intrinsic kept_as = Intrinsic::None)
         : key(key), length(length), intrinsic(kept_as), function(function) {}
     /// Anything else: see the functions below.
-    consteval BuiltinProperty(Kind kind, BuiltinKey key, Attributes attributes) : kind(kind), key(key), attributes(attributes) {}
+    consteval BuiltinProperty(Kind kind, BuiltinKey key, Attributes attributes)
+        : kind(kind), key(key), attributes(attributes) {}
 };
 
 consteval BuiltinProperty link(BuiltinKey key, Intrinsic to, Attributes attributes = HiddenAttributes) {

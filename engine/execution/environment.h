@@ -1,12 +1,12 @@
 #pragma once
 
 // An environment is a slot array: slot 0 names the outer one, the others are the variables, word 0 until initialised.
-// The compiler knows (hops, slot) of every name, so environments need no names, except where `with` or a direct eval may
-// ask by name: there slot 1 holds the ScopeInfo.
+// The compiler knows (hops, slot) of every name, so environments need no names, except where `with` or a direct eval
+// may ask by name: there slot 1 holds the ScopeInfo.
 
 #include "engine/heap/heap.h"
-#include "engine/values/property_key.h"
 #include "engine/heap/scoped.h"
+#include "engine/values/property_key.h"
 #include "engine/values/throw_or.h"
 
 namespace quor {
@@ -14,16 +14,20 @@ namespace quor {
 class Agent;
 
 enum class EnvironmentKind : std::uint8_t {
-    Plain,   // slots from 1 on
-    Named,   // slot 1: {source code, scope id}; slot 2: an object with the names that a sloppy eval added, or word 0; then the variables
-    With,    // slot 1: the object
+    Plain,  // slots from 1 on
+    Named,  // slot 1: {source code, scope id}; slot 2: an object with the names that a sloppy eval added, or word 0;
+            // then the variables
+    With,   // slot 1: the object
 };
 
 /// The word in slot 0: the outer environment, and this one's kind in bits 8 to 15.
 constexpr Word environment_header(Slots outer, EnvironmentKind kind) {
-    return Word::from_bits(std::uint64_t{outer.number()} << 32 | std::uint64_t(kind) << 8 | std::uint64_t(Tag::Environment));
+    return Word::from_bits(std::uint64_t{outer.number()} << 32 | std::uint64_t(kind) << 8 |
+                           std::uint64_t(Tag::Environment));
 }
-inline Slots outer_environment(const Heap& heap, Slots environment) { return Slots(heap.slots.small(environment)->index()); }
+inline Slots outer_environment(const Heap& heap, Slots environment) {
+    return Slots(heap.slots.small(environment)->index());
+}
 inline EnvironmentKind environment_kind(const Heap& heap, Slots environment) {
     return static_cast<EnvironmentKind>(heap.slots.small(environment)->bits() >> 8 & 0xFF);
 }

@@ -25,7 +25,8 @@ public:
     /// HostPromiseRejectionTracker
     virtual void promise_rejection_tracker(Agent&, Object, Rejection) {}
     /// HostLoadImportedModule: answers by finish_loading_module(), now or later.
-    virtual void load_imported_module(Agent& agent, Word referrer, const ModuleRequest& request, Value payload, Gc gc) = 0;
+    virtual void load_imported_module(Agent& agent, Word referrer, const ModuleRequest& request, Value payload,
+                                      Gc gc) = 0;
     /// HostGetImportMetaProperties: defines them on `meta`.
     virtual void get_import_meta_properties(Agent&, Index<SourceTextModuleRecord>, Object) {}
     /// Runs `work` on the engine's thread; may be called on any thread.

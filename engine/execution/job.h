@@ -8,11 +8,11 @@ namespace quor {
 /// Work that runs after the running script: ECMA-262's Job. 32 bytes, so that a queue of them is cheap.
 struct Job {
     enum Kind : std::uint8_t {
-        Reaction,          // of a promise: target is the PromiseReaction, argument the value, flag: rejected
-        ResolveThenable,   // target: the promise, argument: the thenable, with `function` its `then`
-        CleanUp,           // target: a FinalizationRegistry
-        Call,              // target: a function, called with `argument`
-        Waiter,            // of Atomics.waitAsync: target the promise, argument its result
+        Reaction,         // of a promise: target is the PromiseReaction, argument the value, flag: rejected
+        ResolveThenable,  // target: the promise, argument: the thenable, with `function` its `then`
+        CleanUp,          // target: a FinalizationRegistry
+        Call,             // target: a function, called with `argument`
+        Waiter,           // of Atomics.waitAsync: target the promise, argument its result
     } kind;
     bool flag = false;
     std::uint32_t number = 0;  // ResolveThenable: the promise's epoch

@@ -19,10 +19,10 @@ struct SourceTextModuleRecord {
     Index<SourceCodeHeapData> source;
     Index<RealmRecord> realm;
     Slots environment;
-    Object name_space, import_meta;              // word 0: not made yet
-    std::vector<ModuleRequest> requests;         // in source order
-    std::vector<Word> loaded_modules;            // by request; word 0: not loaded
-    Value evaluation_error;                      // word 0: none
+    Object name_space, import_meta;       // word 0: not made yet
+    std::vector<ModuleRequest> requests;  // in source order
+    std::vector<Word> loaded_modules;     // by request; word 0: not loaded
+    Value evaluation_error;               // word 0: none
     std::uint32_t dfs_index = 0, dfs_ancestor = 0, async_order = 0, pending_async = 0;
     Index<SourceTextModuleRecord> cycle_root;
     std::vector<Index<SourceTextModuleRecord>> async_parents;
@@ -41,11 +41,11 @@ struct SourceTextModuleRecord {
 struct NamespaceHeapData {
     struct Export {
         PropertyKey name;
-        Index<SourceTextModuleRecord> module;    // whose environment holds it
-        std::uint32_t slot = 0;                  // 0: that module's namespace itself
+        Index<SourceTextModuleRecord> module;  // whose environment holds it
+        std::uint32_t slot = 0;                // 0: that module's namespace itself
     };
     Index<SourceTextModuleRecord> module;
-    std::vector<Export> exports;                 // sorted by name
+    std::vector<Export> exports;  // sorted by name
 
     void for_each_handle(auto&& visit) {
         visit(module);

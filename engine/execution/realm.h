@@ -21,7 +21,8 @@ struct RealmRecord {
     /// Top-level let, const and class of all scripts: an object without prototype whose own shape grows. Word 0 as a
     /// value: not initialised; constants are not Writable.
     Index<ObjectRecord> global_lexicals;
-    /// Moves on when a global name appears, disappears or changes its attributes: sites of global names count only while it stays.
+    /// Moves on when a global name appears, disappears or changes its attributes: sites of global names count only
+    /// while it stays.
     std::uint32_t global_epoch = 1;
     /// The shapes of plain objects and, while they have no properties of their own, of the kinds that scripts use most.
     Index<ObjectShape> object_shape, array_shape, iterator_result_shape;
@@ -31,7 +32,8 @@ struct RealmRecord {
     Object operator[](Intrinsic which) const { return Object(intrinsics[std::size_t(which)]); }
     void for_each_handle(auto&& visit) {
         for (Value& intrinsic : intrinsics) visit(intrinsic);
-        visit(global_object), visit(global_lexicals), visit(object_shape), visit(array_shape), visit(iterator_result_shape);
+        visit(global_object), visit(global_lexicals), visit(object_shape), visit(array_shape),
+            visit(iterator_result_shape);
         for (auto& [request, module] : loaded_modules) visit(module);
     }
 };

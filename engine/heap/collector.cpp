@@ -126,7 +126,8 @@ private:
         }
     }
     void prefetch(Word word) const {
-        __builtin_prefetch(word.tag() == Tag::Environment ? heap_.slots.small(Slots(word.index())) : heap_.record_address(word));
+        __builtin_prefetch(word.tag() == Tag::Environment ? heap_.slots.small(Slots(word.index()))
+                                                          : heap_.record_address(word));
     }
 
     /// When one word of a site is dead, the whole site is forgotten.
@@ -182,13 +183,16 @@ public:
         for (; value < end; ++value) (*this)(*value);
     }
     void environment(Slots&) {}
-    void text(StringHeapData& string) { string.interned = string.interned ? heap_.strings.renumber(string.interned) : 0; }
+    void text(StringHeapData& string) {
+        string.interned = string.interned ? heap_.strings.renumber(string.interned) : 0;
+    }
     void table(bool& stale) { stale = true; }
     void sites(Code& code) {
         // Sites are only hints. To forget them is simpler than to rewrite them, and moves are rare.
         for (const std::uint32_t at : code.sites) {
             Instruction& instruction = code.instructions[at];
-            for (std::uint32_t unit = 1; unit <= site_units(static_cast<Op>(instruction.opcode)); ++unit) (&instruction)[unit] = {};
+            for (std::uint32_t unit = 1; unit <= site_units(static_cast<Op>(instruction.opcode)); ++unit)
+                (&instruction)[unit] = {};
         }
     }
 
@@ -258,7 +262,8 @@ void Agent::collect() {
         lookup_cache.fill({});
     } else {
         for (CachedLookup& cached : lookup_cache) {
-            if (cached.shape && !(marker.is_alive(Index<ObjectShape>(cached.shape)) && marker.is_alive(cached.key) && marker.is_alive(cached.holder))) {
+            if (cached.shape && !(marker.is_alive(Index<ObjectShape>(cached.shape)) && marker.is_alive(cached.key) &&
+                                  marker.is_alive(cached.holder))) {
                 cached = {};
             }
         }
@@ -268,7 +273,7 @@ void Agent::collect() {
     if (moving) heap.rebuild_tables();
 
     heap.for_each_pool([&]<class Record>(Pool<Record>& pool) {
-        if constexpr (requires(Record& record) { record.after_collection(*this); }) {
+        if constexpr (requires(Record & record) { record.after_collection(*this); }) {
             pool.for_each_marked([&](Index<Record>, Record& record) { record.after_collection(*this); });
         }
     });

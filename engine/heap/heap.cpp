@@ -11,11 +11,12 @@ Heap::Heap() {
     for (const std::string_view text : builtin_strings) intern(*this, text);
     strings.fix_constants();
 
-    constexpr String descriptions[] = {builtin("Symbol.asyncIterator"), builtin("Symbol.hasInstance"), builtin("Symbol.isConcatSpreadable"),
-                                       builtin("Symbol.iterator"),      builtin("Symbol.match"),       builtin("Symbol.matchAll"),
-                                       builtin("Symbol.replace"),       builtin("Symbol.search"),      builtin("Symbol.species"),
-                                       builtin("Symbol.split"),         builtin("Symbol.toPrimitive"), builtin("Symbol.toStringTag"),
-                                       builtin("Symbol.unscopables")};
+    constexpr String descriptions[] = {
+        builtin("Symbol.asyncIterator"), builtin("Symbol.hasInstance"), builtin("Symbol.isConcatSpreadable"),
+        builtin("Symbol.iterator"),      builtin("Symbol.match"),       builtin("Symbol.matchAll"),
+        builtin("Symbol.replace"),       builtin("Symbol.search"),      builtin("Symbol.species"),
+        builtin("Symbol.split"),         builtin("Symbol.toPrimitive"), builtin("Symbol.toStringTag"),
+        builtin("Symbol.unscopables")};
     for (const String& description : descriptions) make(SymbolHeapData{description, next_symbol_hash++});
     symbols.fix_constants();
 

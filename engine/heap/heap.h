@@ -71,8 +71,8 @@ struct Heap {
         return made;
     }
 
-    /// Bytes outside the pools and the store that living records own (buffers, long texts, limbs): their owners add what
-    /// they take and subtract what they free, so that the next collection is not too far off.
+    /// Bytes outside the pools and the store that living records own (buffers, long texts, limbs): their owners add
+    /// what they take and subtract what they free, so that the next collection is not too far off.
     std::int64_t owned_bytes = 0;
     void own(std::int64_t bytes) {
         owned_bytes += bytes;

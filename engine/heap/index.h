@@ -10,10 +10,10 @@ namespace quor {
 #include "engine/heap/kinds.def"
 
 /// The first tag of a record's pool: what Index<Record>::word() carries.
-#define POOL(name, Record)                                  \
-    template <>                                             \
-    struct TagOf<Record> {                                  \
-        static constexpr std::string_view pool = #name;     \
+#define POOL(name, Record)                              \
+    template <>                                         \
+    struct TagOf<Record> {                              \
+        static constexpr std::string_view pool = #name; \
     };
 #include "engine/heap/kinds.def"
 

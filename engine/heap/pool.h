@@ -12,8 +12,8 @@ namespace quor {
 struct AnyPool {
     std::byte* bytes = nullptr;  // of place 0
     std::uint32_t record_size;
-    Bitmap marks;                // of the records that the last collection found alive
-    std::uint32_t constants = 0; // records up to this one never move and never die
+    Bitmap marks;                      // of the records that the last collection found alive
+    std::uint32_t constants = 0;       // records up to this one never move and never die
     std::vector<std::uint32_t> ranks;  // of the first place of each word of marks; empty: nothing moves
 
     void* address(std::uint32_t place) const { return bytes + std::size_t{place} * record_size; }
@@ -40,7 +40,8 @@ public:
     const Record& operator[](Index<Record> index) const { return records_[index.number()]; }
 
     Index<Record> add(Record&& record) {
-        if (next_ == limit_) [[unlikely]] next_run();
+        if (next_ == limit_) [[unlikely]]
+            next_run();
         records_[next_] = std::move(record);
         return Index<Record>(next_++);
     }
@@ -68,9 +69,11 @@ public:
     }
     /// Calls `visit(place, Record&)` for each dead record, and for free places.
     void for_each_dead(auto&& visit) {
-        for (std::uint32_t place = 1; (place = marks.find(false, place, end_)) < end_; ++place) visit(place, records_[place]);
+        for (std::uint32_t place = 1; (place = marks.find(false, place, end_)) < end_; ++place)
+            visit(place, records_[place]);
     }
-    /// Settles where each marked record will go: to the front, behind `gap` places that stay free. renumber() then tells.
+    /// Settles where each marked record will go: to the front, behind `gap` places that stay free. renumber() then
+    /// tells.
     void plan_compaction(std::uint32_t gap) {
         ranks.resize(end_ / 64 + 1);
         std::uint32_t rank = gap;
@@ -84,7 +87,8 @@ public:
     void sweep() {
         if (!records_) return;
         if constexpr (!std::is_trivially_destructible_v<Record>) {
-            for (std::uint32_t place = 1; (place = marks.find(false, place, end_)) < end_; ++place) records_[place] = {};
+            for (std::uint32_t place = 1; (place = marks.find(false, place, end_)) < end_; ++place)
+                records_[place] = {};
         }
         if (!ranks.empty()) move();
         next_ = limit_ = 1;
@@ -123,7 +127,8 @@ private:
         }
         std::vector<std::uint32_t> upward;
         std::uint32_t place = constants + 1;
-        for (; (place = marks.find(true, place, end_)) < end_ && renumber(place) > place; ++place) upward.push_back(place);
+        for (; (place = marks.find(true, place, end_)) < end_ && renumber(place) > place; ++place)
+            upward.push_back(place);
         const auto move_one = [&](std::uint32_t from) {
             const std::uint32_t to = renumber(from);
             if (to == from) return;

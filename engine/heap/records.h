@@ -25,7 +25,8 @@ namespace quor {
 decltype(auto) with_record(Heap& heap, Word word, auto&& visit) {
     switch (word.tag()) {
 #define TAG(number, Name, pool, prototype) \
-    case Tag::Name: return visit(heap.pool[Index<typename decltype(heap.pool)::record>(word)]);
+    case Tag::Name:                        \
+        return visit(heap.pool[Index<typename decltype(heap.pool)::record>(word)]);
 #include "engine/heap/kinds.def"
         default: QUOR_CHECK(!"a record"); std::unreachable();
     }

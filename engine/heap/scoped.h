@@ -10,8 +10,8 @@ namespace quor {
 
 class Agent;
 
-/// The permission to run script and to collect. Only the engine's entry points make one. A function that takes it as its
-/// last parameter may do both; one without it can do neither.
+/// The permission to run script and to collect. Only the engine's entry points make one. A function that takes it as
+/// its last parameter may do both; one without it can do neither.
 class Gc {
     Gc() = default;
     friend class Agent;

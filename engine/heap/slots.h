@@ -25,12 +25,13 @@ private:
 };
 
 /// The one store for slots: properties, array elements, environments, and the bytes of middle-sized texts. Slot arrays
-/// never move, have one owner, and start out as zeros, that is: holes. A collection marks the arrays that live; new ones
-/// fill the gaps.
+/// never move, have one owner, and start out as zeros, that is: holes. A collection marks the arrays that live; new
+/// ones fill the gaps.
 class SlotStore {
 public:
     /// Slots of each size class; larger arrays are blocks of their own.
-    static constexpr std::array<std::uint32_t, 15> sizes = {2, 4, 6, 8, 12, 16, 24, 32, 48, 64, 96, 128, 256, 512, 1024};
+    static constexpr std::array<std::uint32_t, 15> sizes = {2,  4,  6,  8,   12,  16,  24,  32,
+                                                            48, 64, 96, 128, 256, 512, 1024};
 
     SlotStore();
     ~SlotStore();
@@ -38,7 +39,8 @@ public:
 
     /// A zeroed array of at least `count` slots (count > 0). Word 0 when the system refuses the memory of a large one.
     Slots allocate(std::size_t count) {
-        if (count > sizes.back()) [[unlikely]] return allocate_large(count);
+        if (count > sizes.back()) [[unlikely]]
+            return allocate_large(count);
         return allocate_class(class_for[(count + 1) / 2]);
     }
 
@@ -70,7 +72,8 @@ public:
     /// The array that a place in the store belongs to, by its first byte; word 0 for memory elsewhere.
     Slots slots_at(const void* place) const {
         const auto distance = static_cast<const std::byte*>(place) - base_;
-        return distance >= 0 && std::size_t(distance) < range_.size() ? Slots(static_cast<std::uint32_t>(distance / 16)) : Slots();
+        return distance >= 0 && std::size_t(distance) < range_.size() ? Slots(static_cast<std::uint32_t>(distance / 16))
+                                                                      : Slots();
     }
 
 private:
@@ -98,7 +101,8 @@ private:
     Slots allocate_class(std::uint32_t size_class) {
         SizeClass& own = classes_[size_class];
         const std::uint32_t units = size_class == 15 ? 1 : sizes[size_class] / 2;
-        if (own.next + units > own.limit) [[unlikely]] open_piece(own, size_class, units);
+        if (own.next + units > own.limit) [[unlikely]]
+            open_piece(own, size_class, units);
         const std::uint32_t place = own.next;
         own.next += units;
         return Slots(size_class << 28 | place);

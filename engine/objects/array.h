@@ -9,21 +9,21 @@ namespace quor {
 /// An Array: a dense run of elements, or a dictionary.
 ///
 /// Dense: elements[0 ... stored) are the elements, word 0 is a hole, and all have the same attributes, as `frozen` and
-/// `sealed` tell. `length` may exceed `stored`: holes at the end need no memory. Dictionary (`elements` is null): far-off
-/// indexes, and elements with attributes of their own, are integer keys of the backing object.
+/// `sealed` tell. `length` may exceed `stored`: holes at the end need no memory. Dictionary (`elements` is null):
+/// far-off indexes, and elements with attributes of their own, are integer keys of the backing object.
 struct ArrayHeapData {
     Index<ObjectRecord> backing_object;  // 0: nothing but elements and length, and the realm's prototype
     std::uint32_t length = 0;
-    Value* elements = nullptr;           // in `slots`; behind its start after shift()
+    Value* elements = nullptr;  // in `slots`; behind its start after shift()
     std::uint32_t stored = 0;
-    std::uint32_t capacity = 0;          // slots from `elements` on; those from `stored` on are holes
-    Slots slots;                         // owns the memory
+    std::uint32_t capacity = 0;  // slots from `elements` on; those from `stored` on are holes
+    Slots slots;                 // owns the memory
     bool dictionary : 1 = false;
     bool length_writable : 1 = true;
     bool extensible : 1 = true;
     bool sealed : 1 = false;
     bool frozen : 1 = false;
-    bool maybe_holes : 1 = false;        // false: no hole lies below `stored`
+    bool maybe_holes : 1 = false;  // false: no hole lies below `stored`
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit.slots(slots, elements + stored); }
 };

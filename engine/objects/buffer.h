@@ -56,7 +56,7 @@ struct BufferHeapData {  // no block: detached
 
 constexpr std::uint64_t tracking = ~std::uint64_t{0};  // a length: as far as the buffer goes
 
-struct ViewHeapData {    // offset and length in bytes
+struct ViewHeapData {  // offset and length in bytes
     Index<ObjectRecord> backing_object;
     Index<BufferHeapData> buffer;
     std::uint64_t offset = 0, length = 0;

@@ -62,12 +62,12 @@ struct WeakRefHeapData {
 };
 struct FinalizationRegistryHeapData {
     struct Cell {
-        Value target, held, token;    // target and token are weak
+        Value target, held, token;  // target and token are weak
     };
     Index<ObjectRecord> backing_object;
     Value callback;
     std::vector<Cell> cells;
-    std::vector<Value> pending;       // held values whose target is gone: a clean-up job is queued
+    std::vector<Value> pending;  // held values whose target is gone: a clean-up job is queued
     bool queued = false;
 
     void for_each_handle(auto&& visit) {
@@ -82,16 +82,16 @@ struct FinalizationRegistryHeapData {
 struct CollectionIteratorHeapData {
     Index<ObjectRecord> backing_object;
     enum Kind : std::uint8_t { Keys, Values, Entries } kind = Values;
-    Object target;                    // word 0: finished
+    Object target;  // word 0: finished
     std::uint64_t next = 0;
-    std::uint32_t packed = 0;         // the target's count when `next` was right
+    std::uint32_t packed = 0;  // the target's count when `next` was right
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit(target); }
 };
 struct StringIteratorHeapData {
     Index<ObjectRecord> backing_object;
-    Value text;                       // word 0: finished
-    std::size_t next = 0;             // a position
+    Value text;            // word 0: finished
+    std::size_t next = 0;  // a position
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit(text); }
 };

@@ -1,8 +1,8 @@
 #pragma once
 
+#include "engine/heap/scoped.h"
 #include "engine/objects/shape.h"
 #include "engine/values/throw_or.h"
-#include "engine/heap/scoped.h"
 
 namespace quor {
 
@@ -20,14 +20,14 @@ using NativeConstructor = ThrowOr<> (*)(Agent&, Value this_value, Arguments, Val
 struct BuiltinFunctionHeapData {
     Index<ObjectRecord> backing_object;
     std::uint8_t length = 0;
-    bool constructor = false;             // which of the two codes holds
+    bool constructor = false;  // which of the two codes holds
     Index<RealmRecord> realm;
-    Value name;                           // a String or a Symbol; word 0: ""
+    Value name;  // a String or a Symbol; word 0: ""
     union {
         NativeFunction function = nullptr;
         NativeConstructor construct;
     };
-    Value data;                           // whatever the code keeps here, or word 0: see running_function()
+    Value data;  // whatever the code keeps here, or word 0: see running_function()
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit(realm), visit(name), visit(data); }
 };
@@ -41,14 +41,16 @@ struct BoundFunctionHeapData {
     Object target;
     Value this_value, name, length;
 
-    void for_each_handle(auto&& visit) { visit(backing_object), visit(target), visit(this_value), visit(name), visit(length), visit.slots(arguments); }
+    void for_each_handle(auto&& visit) {
+        visit(backing_object), visit(target), visit(this_value), visit(name), visit(length), visit.slots(arguments);
+    }
 };
 
 /// What only some functions have: methods that use `super`, class constructors, functions named at run time.
 struct ClassParts {
     Object home_object;
-    Object fields;                        // the function that initialises a new instance's fields; word 0: none
-    Value name;                           // word 0: the name in the FunctionCode
+    Object fields;  // the function that initialises a new instance's fields; word 0: none
+    Value name;     // word 0: the name in the FunctionCode
 
     void for_each_handle(auto&& visit) { visit(home_object), visit(fields), visit(name); }
 };
@@ -56,10 +58,10 @@ struct ClassParts {
 /// Tag 15: a closure.
 struct ECMAScriptFunctionHeapData {
     Index<ObjectRecord> backing_object;
-    Index<FunctionCode> code;             // shared by all closures of one function node
-    Slots environment;                    // where it was made
-    Index<ObjectShape> construct_shape;   // of the objects that `new` makes while `prototype` stays; 0: not asked yet
-    Value prototype;                      // the property `prototype`, always virtual. Word 0: none, or not looked at yet
+    Index<FunctionCode> code;            // shared by all closures of one function node
+    Slots environment;                   // where it was made
+    Index<ObjectShape> construct_shape;  // of the objects that `new` makes while `prototype` stays; 0: not asked yet
+    Value prototype;                     // the property `prototype`, always virtual. Word 0: none, or not looked at yet
     Index<ClassParts> parts;
 
     void for_each_handle(auto&& visit) {

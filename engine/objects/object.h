@@ -18,10 +18,10 @@ struct PropertySlot {
         Exotic,  // the walk met a Proxy or a module namespace (`holder`), which answers itself
     } kind = Absent;
     std::uint8_t attributes = 0;
-    bool cacheable = false;      // `slot` of the holder's own shape holds the value
+    bool cacheable = false;  // `slot` of the holder's own shape holds the value
     std::uint32_t slot = 0;
     Object holder;
-    Value value;                 // Data: the value. Accessor: the AccessorHeapData
+    Value value;  // Data: the value. Accessor: the AccessorHeapData
 };
 /// Walks the prototype chain in a loop. Never runs script, never collects.
 PropertySlot lookup(Agent& agent, Object start, PropertyKey key);
@@ -32,8 +32,8 @@ PropertySlot lookup_own(Agent& agent, Object object, PropertyKey key);
 
 struct PropertyDescriptor {
     std::optional<bool> writable{}, enumerable{}, configurable{};
-    Value value{};               // word 0: absent
-    Value getter{}, setter{};    // word 0: absent; undefined: present and undefined
+    Value value{};             // word 0: absent
+    Value getter{}, setter{};  // word 0: absent; undefined: present and undefined
 
     bool is_accessor() const { return getter || setter; }
     bool is_data() const { return value || writable; }
@@ -54,25 +54,30 @@ ThrowOr<bool> set_prototype_of(Agent& agent, Object object, Value prototype, Gc 
 ThrowOr<bool> is_extensible(Agent& agent, Object object, Gc gc);
 ThrowOr<bool> prevent_extensions(Agent& agent, Object object, Gc gc);
 ThrowOr<std::optional<PropertyDescriptor>> get_own_property(Agent& agent, Object object, PropertyKey key, Gc gc);
-ThrowOr<bool> define_own_property(Agent& agent, Object object, PropertyKey key, const PropertyDescriptor& descriptor, Gc gc);
+ThrowOr<bool> define_own_property(Agent& agent, Object object, PropertyKey key, const PropertyDescriptor& descriptor,
+                                  Gc gc);
 ThrowOr<bool> HasProperty(Agent& agent, Object object, PropertyKey key, Gc gc);
 /// [[Get]] and [[Set]] with a receiver of their own
 ThrowOr<> get(Agent& agent, Object object, PropertyKey key, Value receiver, Gc gc);
 ThrowOr<bool> set(Agent& agent, Object object, PropertyKey key, Value value, Value receiver, Gc gc);
 ThrowOr<bool> delete_property(Agent& agent, Object object, PropertyKey key, Gc gc);
-/// [[OwnPropertyKeys]]: array indexes ascending, strings, symbols. Put them into a ScopedList before the next call with gc.
+/// [[OwnPropertyKeys]]: array indexes ascending, strings, symbols. Put them into a ScopedList before the next call with
+/// gc.
 ThrowOr<std::vector<PropertyKey>> own_property_keys(Agent& agent, Object object, Gc gc);
 
 // --- 7.3 Operations on objects
 
-inline ThrowOr<> Get(Agent& agent, Object object, PropertyKey key, Gc gc) { return get(agent, object, key, object, gc); }
+inline ThrowOr<> Get(Agent& agent, Object object, PropertyKey key, Gc gc) {
+    return get(agent, object, key, object, gc);
+}
 /// 7.3.3 GetV: of any value
 ThrowOr<> GetV(Agent& agent, Value value, PropertyKey key, Gc gc);
 enum class OnRefusal : std::uint8_t { Throw, Ignore };
 ThrowOr<void> Set(Agent& agent, Object object, PropertyKey key, Value value, OnRefusal refusal, Gc gc);
 ThrowOr<bool> CreateDataProperty(Agent& agent, Object object, PropertyKey key, Value value, Gc gc);
 ThrowOr<void> CreateDataPropertyOrThrow(Agent& agent, Object object, PropertyKey key, Value value, Gc gc);
-ThrowOr<void> DefinePropertyOrThrow(Agent& agent, Object object, PropertyKey key, const PropertyDescriptor& descriptor, Gc gc);
+ThrowOr<void> DefinePropertyOrThrow(Agent& agent, Object object, PropertyKey key, const PropertyDescriptor& descriptor,
+                                    Gc gc);
 ThrowOr<void> DeletePropertyOrThrow(Agent& agent, Object object, PropertyKey key, Gc gc);
 /// 7.3.11 GetMethod: a function or undefined
 ThrowOr<> GetMethod(Agent& agent, Value value, PropertyKey key, Gc gc);

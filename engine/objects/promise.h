@@ -67,7 +67,7 @@ struct PromiseResolvingFunctionHeapData {
 struct PromiseFinallyFunctionHeapData {
     Index<ObjectRecord> backing_object;
     enum Kind : std::uint8_t { Then, Catch, Value_, Thrower } kind = Then;
-    Value on_finally, constructor;           // Value_, Thrower: on_finally is the value that goes on
+    Value on_finally, constructor;  // Value_, Thrower: on_finally is the value that goes on
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit(on_finally), visit(constructor); }
 };
@@ -86,7 +86,13 @@ struct AsyncGeneratorHeapData {
         PromiseCapability capability;
     };
     Index<ObjectRecord> backing_object;
-    enum State : std::uint8_t { SuspendedStart, SuspendedYield, Executing, AwaitingReturn, Completed } state = SuspendedStart;
+    enum State : std::uint8_t {
+        SuspendedStart,
+        SuspendedYield,
+        Executing,
+        AwaitingReturn,
+        Completed
+    } state = SuspendedStart;
     Index<Suspended> suspended;
     std::vector<Request> queue;
 

@@ -26,7 +26,7 @@ struct RegExpHeapData {
 };
 struct RegExpStringIteratorHeapData {
     Index<ObjectRecord> backing_object;
-    Value matcher, text;                   // word 0: finished
+    Value matcher, text;  // word 0: finished
     bool global = false, unicode = false;
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit(matcher), visit(text); }

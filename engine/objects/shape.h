@@ -27,12 +27,12 @@ enum Attributes : std::uint8_t {
     HiddenAttributes = Writable | Configurable,  // builtin methods
 };
 
-/// An append-only list of keys, shared by the shapes of a chain. Key i belongs to slot i. A shape sees the first `length`
-/// of them; the rest belongs to its descendants.
+/// An append-only list of keys, shared by the shapes of a chain. Key i belongs to slot i. A shape sees the first
+/// `length` of them; the rest belongs to its descendants.
 struct KeyList {
     std::vector<PropertyKey> keys;  // in own shapes: word 0 where a key was deleted
     std::vector<std::uint8_t> attributes;
-    quillmere::HashIndex index;     // from `indexed_keys` keys on
+    quillmere::HashIndex index;  // from `indexed_keys` keys on
 
     static constexpr std::size_t indexed_keys = 9;
     void for_each_handle(auto&& visit) {
@@ -41,13 +41,13 @@ struct KeyList {
 };
 
 struct ObjectShape {
-    Value prototype;             // word 0: null
-    Index<ObjectShape> parent;   // the shape without the last key; 0 for root and own shapes
-    Index<KeyList> keys;         // 0: none yet
-    std::uint32_t length = 0;    // slots in use, those of deleted keys included
+    Value prototype;            // word 0: null
+    Index<ObjectShape> parent;  // the shape without the last key; 0 for root and own shapes
+    Index<KeyList> keys;        // 0: none yet
+    std::uint32_t length = 0;   // slots in use, those of deleted keys included
     std::uint32_t deleted = 0;
     bool own = false;
-    bool is_prototype = false;   // the object of this own shape is the prototype of something
+    bool is_prototype = false;  // the object of this own shape is the prototype of something
     bool extensible = true;
     bool has_private_keys = false;
     std::uint32_t transition_hash = 0;  // under which Heap::shape_transitions has it; 0: not there

@@ -7,13 +7,15 @@ namespace quor {
 /// 7.2.10 SameValue and 7.2.11 SameValueZero
 bool SameValue(const Heap& heap, Value left, Value right);
 bool SameValueZero(const Heap& heap, Value left, Value right);
-/// The hash that goes with SameValueZero; objects hash by their number, so tables of them are rebuilt when records moved.
+/// The hash that goes with SameValueZero; objects hash by their number, so tables of them are rebuilt when records
+/// moved.
 std::uint64_t hash_value(Heap& heap, Value value);
 
 /// 7.2.15 IsStrictlyEqual
 bool strictly_equal_slow(const Heap& heap, Value left, Value right);
 inline bool IsStrictlyEqual(const Heap& heap, Value left, Value right) {
-    if (left.bits() == right.bits()) return !(left.tag() == Tag::SmallF64 && left.as_inline_number() != left.as_inline_number());
+    if (left.bits() == right.bits())
+        return !(left.tag() == Tag::SmallF64 && left.as_inline_number() != left.as_inline_number());
     return strictly_equal_slow(heap, left, right);
 }
 /// 7.2.14 IsLooselyEqual

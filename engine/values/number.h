@@ -13,18 +13,21 @@ struct NumberHeapData {
 };
 
 inline double number_of(const Heap& heap, Value number) {
-    if (number.tag() == Tag::Number) [[unlikely]] return heap[Index<NumberHeapData>(number)].value;
+    if (number.tag() == Tag::Number) [[unlikely]]
+        return heap[Index<NumberHeapData>(number)].value;
     return number.as_inline_number();
 }
 
 /// The one encoding of a double.
 inline Value make_number(Heap& heap, double number) {
     const Value value = Value::inline_number(number);
-    if (value) [[likely]] return value;
+    if (value) [[likely]]
+        return value;
     return Value(heap.make(NumberHeapData{number}).word());
 }
 inline Value make_number(Heap& heap, std::int64_t number) {
-    if (std::uint64_t(number + Value::max_integer) <= std::uint64_t{2 * Value::max_integer}) return Value::integer(number);
+    if (std::uint64_t(number + Value::max_integer) <= std::uint64_t{2 * Value::max_integer})
+        return Value::integer(number);
     return make_number(heap, static_cast<double>(number));
 }
 inline Value make_number(Heap&, std::int32_t number) { return Value::integer(number); }

@@ -32,7 +32,8 @@ public:
     constexpr explicit PropertyKey(Word word) : Word(word) {}
     constexpr PropertyKey(WellKnownSymbol which) : Word(symbol(which)) {}
 
-    /// A key that is known when compiling: an inline text, or one of builtin_strings.def. Anything else is an error there.
+    /// A key that is known when compiling: an inline text, or one of builtin_strings.def. Anything else is an error
+    /// there.
     consteval PropertyKey(const char* text) : Word(builtin(text)) {}
 
     static constexpr PropertyKey integer(std::int64_t index) { return PropertyKey(Value::integer(index)); }

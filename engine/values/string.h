@@ -3,8 +3,8 @@
 // Strings: WTF-8 text, read by scripts as UTF-16 units.
 //
 // Up to 7 bytes are inline in the word. Longer ones are records that point at their bytes: in the record itself, in the
-// slot store, or from `shared_bytes` on in a block that several strings share, with room at both ends, so that appending
-// in a loop is linear. Text never changes once a string points at it.
+// slot store, or from `shared_bytes` on in a block that several strings share, with room at both ends, so that
+// appending in a loop is linear. Text never changes once a string points at it.
 
 #include <cstring>
 
@@ -21,14 +21,14 @@ struct TextBlock {
 
 struct StringHeapData {
     std::uint32_t bytes = 0;
-    std::uint32_t units = 0;             // UTF-16 length; equal to `bytes` for ASCII
-    std::uint32_t hash = 0;              // 0: not asked yet
-    std::uint32_t interned = 0;          // the interned string of the same text (itself when it is one); 0: not asked yet
+    std::uint32_t units = 0;     // UTF-16 length; equal to `bytes` for ASCII
+    std::uint32_t hash = 0;      // 0: not asked yet
+    std::uint32_t interned = 0;  // the interned string of the same text (itself when it is one); 0: not asked yet
     union {
-        char inline_text[16] = {};       // up to 16 bytes
+        char inline_text[16] = {};  // up to 16 bytes
         struct {
-            const char* text;            // in the slot store, in `block`, or static
-            TextBlock* block;            // null: it lies elsewhere
+            const char* text;  // in the slot store, in `block`, or static
+            TextBlock* block;  // null: it lies elsewhere
         };
     };
 
@@ -43,14 +43,14 @@ struct StringHeapData {
 };
 
 struct SymbolHeapData {
-    Value description;                   // a String, or undefined
-    std::uint64_t hash = 0;              // its own: nothing hashes a record by its number
-    bool registered = false;             // made by Symbol.for
+    Value description;        // a String, or undefined
+    std::uint64_t hash = 0;   // its own: nothing hashes a record by its number
+    bool registered = false;  // made by Symbol.for
 
     void for_each_handle(auto&& visit) { visit(description); }
 };
 struct PrivateNameHeapData {
-    Value description;                   // with "#"
+    Value description;  // with "#"
     std::uint64_t hash = 0;
 
     void for_each_handle(auto&& visit) { visit(description); }
@@ -75,7 +75,8 @@ std::string_view text_of(const Agent& agent, String&& string) = delete;
 /// A copy as UTF-8, with U+FFFD for lone surrogates: for what leaves the engine.
 std::string to_utf8(const Agent& agent, const String& string);
 
-/// A string of WTF-8 text. The text has at most max_string_bytes: who makes script-sized ones checks first, see TextBuilder.
+/// A string of WTF-8 text. The text has at most max_string_bytes: who makes script-sized ones checks first, see
+/// TextBuilder.
 String make_string(Agent& agent, std::string_view text);
 /// The same, in the form that property keys have: equal texts give equal words.
 String intern(Heap& heap, std::string_view text);

@@ -16,8 +16,9 @@ class [[nodiscard]] ThrowOr {
 public:
     ThrowOr(T value) : value_(std::move(value)) {}
     template <class U>
-        requires(std::convertible_to<U, T> && !std::same_as<std::remove_cvref_t<U>, Threw> && !std::same_as<std::remove_cvref_t<U>, ThrowOr>)
-    ThrowOr(U&& value) : value_(T(std::forward<U>(value))) {}
+    requires(std::convertible_to<U, T> && !std::same_as<std::remove_cvref_t<U>, Threw> &&
+             !std::same_as<std::remove_cvref_t<U>, ThrowOr>) ThrowOr(U&& value)
+        : value_(T(std::forward<U>(value))) {}
     ThrowOr(Threw) {}
 
     bool threw() const { return !value_; }
@@ -33,8 +34,7 @@ class [[nodiscard]] ThrowOr<T> {
 public:
     constexpr ThrowOr(T value) : value_(value) { QUOR_DEBUG_CHECK(bool(value)); }
     template <std::derived_from<T> U>
-        requires(!std::same_as<U, T>)
-    constexpr ThrowOr(U value) : value_(value) {}
+    requires(!std::same_as<U, T>) constexpr ThrowOr(U value) : value_(value) {}
     constexpr ThrowOr(Threw) : value_(T(Word())) {}
 
     constexpr bool threw() const { return !value_; }
@@ -58,20 +58,19 @@ private:
 
 /// The result of an expression of type ThrowOr; returns Threw from the function around when it threw.
 /// Not inside the braces of an aggregate: g++ 12 then skips the destructors of members already built.
-#define TRY(...)                                                                              \
-    __extension__({                                                                           \
-        _Pragma("GCC diagnostic push") _Pragma("GCC diagnostic ignored \"-Wshadow\"")         \
-        auto result_ = (__VA_ARGS__);                                                         \
-        _Pragma("GCC diagnostic pop") if (result_.threw()) [[unlikely]] return ::quor::Threw{}; \
-        result_.take();                                                                       \
+#define TRY(...)                                                                                                    \
+    __extension__({                                                                                                 \
+        _Pragma("GCC diagnostic push") _Pragma("GCC diagnostic ignored \"-Wshadow\"") auto result_ = (__VA_ARGS__); \
+        _Pragma("GCC diagnostic pop") if (result_.threw()) [[unlikely]] return ::quor::Threw{};                     \
+        result_.take();                                                                                             \
     })
 
 /// The result of an operation that cannot throw here: ECMA-262's "!".
-#define MUST(...)                         \
-    __extension__({                       \
-        auto result_ = (__VA_ARGS__);     \
-        QUOR_CHECK(!result_.threw());     \
-        result_.take();                   \
+#define MUST(...)                     \
+    __extension__({                   \
+        auto result_ = (__VA_ARGS__); \
+        QUOR_CHECK(!result_.threw()); \
+        result_.take();               \
     })
 
 }

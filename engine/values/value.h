@@ -23,7 +23,7 @@ enum class Tag : std::uint8_t {
     SmallBigInt = 11,
 #define TAG(number, Name, pool, prototype) Name = number,
 #include "engine/heap/kinds.def"
-    Environment = 128,  // no record: slots of the store, see engine/execution/environment.h
+    Environment = 128,     // no record: slots of the store, see engine/execution/environment.h
     InlineFraction = 192,  // to 255
 };
 
@@ -70,7 +70,8 @@ public:
     /// A double whose encoding needs no record; word 0 when it does. Integers too.
     static Value inline_number(double number) {
         const auto truncated = static_cast<std::int64_t>(number);  // cvttsd2si: anything out of range gives the minimum
-        if (static_cast<double>(truncated) == number && std::uint64_t(truncated + max_integer) <= std::uint64_t{2 * max_integer} &&
+        if (static_cast<double>(truncated) == number &&
+            std::uint64_t(truncated + max_integer) <= std::uint64_t{2 * max_integer} &&
             (truncated != 0 || !std::signbit(number))) {
             return integer(truncated);
         }
@@ -80,7 +81,8 @@ public:
     static Value inline_fraction(double number) {
         const std::uint64_t bits = std::bit_cast<std::uint64_t>(number);
         const std::uint64_t turned = std::rotl(bits - fraction_bias, 9);
-        if ((turned & 0xC0) == 0) [[likely]] return from_bits(turned | 0xC0);
+        if ((turned & 0xC0) == 0) [[likely]]
+            return from_bits(turned | 0xC0);
         if (number != number) return from_bits(0x7FF8000000000000 | std::uint64_t(Tag::SmallF64));
         if ((bits & 0xFF) == 0) return from_bits(bits | std::uint64_t(Tag::SmallF64));
         return {};
@@ -128,7 +130,9 @@ private:
 
 inline constexpr Value undefined = Value::from_bits(std::uint64_t(Tag::Undefined));
 inline constexpr Value null = Value::from_bits(std::uint64_t(Tag::Null));
-constexpr Value boolean(bool value) { return Value::from_bits(std::uint64_t{value} << 8 | std::uint64_t(Tag::Boolean)); }
+constexpr Value boolean(bool value) {
+    return Value::from_bits(std::uint64_t{value} << 8 | std::uint64_t(Tag::Boolean));
+}
 
 /// A Value that is known to be an object. Word 0: none.
 class Object : public Value {
