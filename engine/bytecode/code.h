@@ -17,12 +17,13 @@ enum class Op : std::uint16_t {
 
 /// The site units behind an instruction.
 constexpr std::uint32_t site_units(Op op) {
-    switch (op) {
-#define SITES(name, count)       \
-    case Op::name: return count; \
-        #include "engine/bytecode/opcodes.def"
-        default: return 0;
-    }
+    constexpr auto units = [] {
+        std::array<std::uint8_t, std::size_t(Op::Count)> counts{};
+#define SITES(name, count) counts[std::size_t(Op::name)] = count;
+#include "engine/bytecode/opcodes.def"
+        return counts;
+    }();
+    return units[std::size_t(op)];
 }
 
 /// One instruction: three fields, or one of 16 bits and one of 32.
