@@ -20,6 +20,7 @@ Analyser::Analyser(ParsedSource& source, const ParseOptions& options)
 }
 
 void Analyser::run() {
+    variables_by_name_ = options_.goal == Goal::Eval && !source_.program->strict;
     function(*source_.program);
     list_symbols();
     assign_slots();

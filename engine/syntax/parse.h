@@ -50,6 +50,8 @@ struct ParsedSource {
     std::vector<Symbol> symbols{{}};            // by SymbolId
     std::vector<Scope> scopes{{}};              // by ScopeId
     std::vector<Diagnostic> diagnostics;        // empty: the source may run
+    // TypeScript: imports that only types mention vanish, and so do exports of types.
+    std::vector<NameId> mentioned_types, declared_types;
 
     /// How many environments lie between a name and its binding (Home::Environment, Home::Module).
     std::uint32_t hops(const Identifier& name) const { return hops(name.scope, name.symbol); }

@@ -88,6 +88,12 @@ private:
                                     std::forward<decltype(fields)>(fields)...);
     }
 
+    /// A node that lowering makes.
+    template <class T>
+    T* make_at(Kind kind, Span span, auto&&... fields) {
+        return source_.tree.make<T>(Node{.kind = kind, .span = span}, std::forward<decltype(fields)>(fields)...);
+    }
+
     /// Collects the items of a list, on a stack that all lists share, until the arena takes them.
     template <class T>
     class Items {
@@ -314,34 +320,60 @@ private:
     // --- TypeScript (typescript*.cpp). The JavaScript productions call these only when `typescript_` is set. What they
     // read leaves nothing in the tree but the JavaScript it stands for.
 
-    void skip_type_annotation();  // at `:` behind a binding, a parameter or a field's name
-    void skip_return_type();      // at `:` behind parameters; also `x is T`, `asserts x`
-    void skip_type_parameters();  // at `<` behind the name of a function, method or class
-    bool try_type_arguments();    // at `<` or `<<` behind an expression: eats them if they are type arguments
-    void skip_heritage_types();   // behind a class's heritage expression: type arguments, `implements ...`
-    void skip_type_operator();    // at `as` or `satisfies` behind an operand
+    template <class Read>
+    bool try_types(Read read);
+    template <class Read>
+    void skip_types(Read read);
+    void skip_type();
+    void skip_type_annotation();   // at `:` behind a binding, a parameter or a field's name
+    void skip_return_type();       // at `:` behind parameters; also `x is T`, `asserts x`
+    void skip_type_parameters();   // at `<` behind the name of a function, method or class
+    bool try_type_arguments();     // at `<` or `<<` behind an expression: eats them if they are type arguments
+    void skip_heritage_types();    // behind a class's heritage expression: type arguments, `implements ...`
+    void skip_type_operator();     // at `as` or `satisfies` behind an operand
     void skip_parameter_modifiers(Function* function);  // before a parameter; refuses parameter properties
-    bool try_arrow_return_type();                       // at `:` behind `(...)`: eats the type when `=>` follows it
+    bool try_arrow_return_type();  // at `:` behind `(...)`: eats the type when `=>` follows it
+    bool begins_expression() const;
+    bool colon_follows_arrow();
+    void skip_balanced();
     /// At `<` where an expression begins: JSX, a generic arrow function or a type assertion.
     Expression* parse_angle_bracket(std::uint32_t start);
+    bool at_generic_arrow();
     /// At `<` behind `async`: the rest of a generic arrow function, or null when it is a comparison.
     Expression* try_generic_async_arrow(std::uint32_t start);
-    /// At a name or `enum` where a statement begins: `type`, `interface`, `declare`, `namespace`, `abstract class`,
-    /// enums ... Null when it is JavaScript.
-    Statement* try_typescript_statement();
-    /// Behind `import` or `export`: `import type`, `import x =`, `export =`, `export type` ... Null: JavaScript.
-    Statement* try_typescript_import(std::uint32_t start);
-    Statement* try_typescript_export(std::uint32_t start);
-    /// In the braces of an import or export: eats `type X` (and its comma stays).
-    bool try_type_specifier();
     /// Modifiers before a class element, `static` among them, and whole elements without code.
     struct Modifiers {
         bool is_static = false;
         bool no_code = false;  // `abstract` or `declare`: the element vanishes
     };
     Modifiers parse_class_modifiers();
-    bool try_index_signature();                  // at `[` in a class body
-    Expression* parse_jsx(std::uint32_t start);  // jsx.cpp
+    bool try_index_signature();    // at `[` in a class body
+
+    /// At a name or `enum` where a statement begins: `type`, `interface`, `declare`, `namespace`, `abstract class`,
+    /// enums ... Null when it is JavaScript.
+    Statement* try_typescript_statement();
+    Statement* erased(std::uint32_t start);
+    void declare_type();
+    Statement* skip_type_alias(std::uint32_t start);
+    Statement* skip_interface(std::uint32_t start);
+    Statement* skip_declared(std::uint32_t start);
+    Statement* parse_namespace(std::uint32_t start);
+    /// Behind `import` or `export`: `import type`, `import x =`, `export =`, `export type` ... Null: JavaScript.
+    Statement* try_typescript_import(std::uint32_t start);
+    Statement* try_typescript_export(std::uint32_t start);
+    Statement* skip_type_import(std::uint32_t start);
+    /// In the braces of an import or export: eats `type X` (and its comma stays).
+    bool try_type_specifier();
+
+    struct EnumMember;
+    Statement* parse_enum(std::uint32_t start);
+    bool parse_enum_members(std::vector<EnumMember>& members);
+    void evaluate(EnumMember& member, std::span<const EnumMember> others) const;
+    List<Statement*> enum_body(const BindingIdentifier& name, std::span<const EnumMember> members, bool named);
+
+    // --- JSX (jsx.cpp)
+
+    Expression* parse_jsx(std::uint32_t start);
 
     // --- State
 
@@ -373,6 +405,8 @@ private:
         std::uint32_t body;  // where the labelled statement begins
         bool loop = false;
     };
+    std::vector<std::pair<NameId, NameId>> enum_members_;  // the enum's name, the member's
+    std::vector<NameId> exported_enums_;
     std::vector<Label> labels_;
     std::vector<BindingIdentifier*> bindings_;  // declared by patterns of the functions being parsed
     std::vector<std::uint64_t> items_;

@@ -1,6 +1,7 @@
-// quor-parse [--module] [--typescript] [--jsx] [--strict] [--time] FILE...
+// quor-parse [--module] [--typescript] [--jsx] [--strict] [--scopes] [--time] FILE...
 //
-// Parses files and prints what is wrong with them. `--time` prints the speed.
+// Parses files and prints what is wrong with them. `--scopes` lists the scopes with their names, `--time` prints the
+// speed.
 
 #include <algorithm>
 #include <chrono>
@@ -8,7 +9,7 @@
 #include <fstream>
 #include <iterator>
 
-#include "engine/syntax/parse.h"
+#include "engine/syntax/scope_listing.h"
 #include "support/utf.h"
 
 namespace {
@@ -42,7 +43,7 @@ void time(std::string_view text, const ParseOptions& options, const char* file) 
 
 int main(int count, char** arguments) {
     ParseOptions options;
-    bool timed = false, failed = false;
+    bool timed = false, failed = false, scopes = false;
     for (int i = 1; i < count; ++i) {
         const std::string_view argument = arguments[i];
         if (argument == "--module")
@@ -53,6 +54,8 @@ int main(int count, char** arguments) {
             options.jsx = true, options.jsx_import_source = "react";
         else if (argument == "--strict")
             options.strict = true;
+        else if (argument == "--scopes")
+            scopes = true;
         else if (argument == "--time")
             timed = true;
         else {
@@ -65,6 +68,7 @@ int main(int count, char** arguments) {
                 std::printf("%s:%zu:%zu: %s\n", arguments[i], line.number, line.column, diagnostic.message.c_str());
                 failed = true;
             }
+            if (scopes && source->diagnostics.empty()) std::puts(list_scopes(*source).c_str());
             if (timed) time(text, options, arguments[i]);
         }
     }

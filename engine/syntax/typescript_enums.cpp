@@ -154,18 +154,15 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members) {
 
 List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::span<const EnumMember> members, bool named) {
     Items<Statement*> statements(*this);
-    const auto node = [&]<class T>(Kind kind, Span span, auto&&... fields) {
-        return source_.tree.make<T>(Node{.kind = kind, .span = span}, std::forward<decltype(fields)>(fields)...);
-    };
-    const auto text = [&](NameId text, Span span) { return node.template operator()<StringLiteral>(Kind::StringLiteral, span, text); };
+    const auto text = [&](NameId text, Span span) { return make_at<StringLiteral>(Kind::StringLiteral, span, text); };
     const auto identifier = [&](NameId text, Span span) { return make_identifier(Kind::Identifier, text, span); };
     const auto element = [&](Expression* key, Span span) {
-        return node.template operator()<Index>(Kind::Index, span, identifier(name.name, span), key);
+        return make_at<Index>(Kind::Index, span, identifier(name.name, span), key);
     };
     const auto constant = [&](NameId member, Expression* value, Span span) {
-        Pattern* target = node.template operator()<BindingIdentifier>(Kind::BindingIdentifier, span, member);
+        Pattern* target = make_at<BindingIdentifier>(Kind::BindingIdentifier, span, member);
         const Declarator declarator{target, value};
-        statements.add(node.template operator()<Variables>(Kind::Variables, span, Variables::Const,
+        statements.add(make_at<Variables>(Kind::Variables, span, Variables::Const,
                                                            source_.tree.copy(std::span(&declarator, 1))));
     };
     if (named) {  // the members of the parts before
@@ -181,16 +178,16 @@ List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::span<cons
             constant(member.name, value, span);
             value = identifier(member.name, span);
         }
-        Expression* assigned = node.template operator()<Assign>(Kind::Assign, span, Operator::None,
+        Expression* assigned = make_at<Assign>(Kind::Assign, span, Operator::None,
                                                                 element(text(member.name, span), span), value);
         if (member.type != EnumMember::String) {
-            assigned = node.template operator()<Assign>(Kind::Assign, span, Operator::None, element(assigned, span),
+            assigned = make_at<Assign>(Kind::Assign, span, Operator::None, element(assigned, span),
                                                         text(member.name, span));
         }
-        statements.add(node.template operator()<ExpressionStatement>(Kind::ExpressionStatement, span, assigned));
+        statements.add(make_at<ExpressionStatement>(Kind::ExpressionStatement, span, assigned));
         enum_members_.emplace_back(name.name, member.name);
     }
-    statements.add(node.template operator()<Return>(Kind::Return, name.span, identifier(name.name, name.span)));
+    statements.add(make_at<Return>(Kind::Return, name.span, identifier(name.name, name.span)));
     return statements.list();
 }
 
