@@ -325,14 +325,14 @@ private:
     template <class Read>
     void skip_types(Read read);
     void skip_type();
-    void skip_type_annotation();   // at `:` behind a binding, a parameter or a field's name
-    void skip_return_type();       // at `:` behind parameters; also `x is T`, `asserts x`
-    void skip_type_parameters();   // at `<` behind the name of a function, method or class
-    bool try_type_arguments();     // at `<` or `<<` behind an expression: eats them if they are type arguments
-    void skip_heritage_types();    // behind a class's heritage expression: type arguments, `implements ...`
-    void skip_type_operator();     // at `as` or `satisfies` behind an operand
+    void skip_type_annotation();  // at `:` behind a binding, a parameter or a field's name
+    void skip_return_type();      // at `:` behind parameters; also `x is T`, `asserts x`
+    void skip_type_parameters();  // at `<` behind the name of a function, method or class
+    bool try_type_arguments();    // at `<` or `<<` behind an expression: eats them if they are type arguments
+    void skip_heritage_types();   // behind a class's heritage expression: type arguments, `implements ...`
+    void skip_type_operator();    // at `as` or `satisfies` behind an operand
     void skip_parameter_modifiers(Function* function);  // before a parameter; refuses parameter properties
-    bool try_arrow_return_type();  // at `:` behind `(...)`: eats the type when `=>` follows it
+    bool try_arrow_return_type();                       // at `:` behind `(...)`: eats the type when `=>` follows it
     bool begins_expression() const;
     bool colon_follows_arrow();
     void skip_balanced();
@@ -347,7 +347,7 @@ private:
         bool no_code = false;  // `abstract` or `declare`: the element vanishes
     };
     Modifiers parse_class_modifiers();
-    bool try_index_signature();    // at `[` in a class body
+    bool try_index_signature();  // at `[` in a class body
 
     /// At a name or `enum` where a statement begins: `type`, `interface`, `declare`, `namespace`, `abstract class`,
     /// enums ... Null when it is JavaScript.

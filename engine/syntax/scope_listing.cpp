@@ -26,7 +26,7 @@ std::string describe(const ParsedSource& source, const Symbol& symbol) {
 }
 
 void list(const ParsedSource& source, ScopeId id, std::string& text) {
-    static constexpr const char* kinds[] = {"script", "module", "eval",  "function", "arrow", "parameters",  "block",
+    static constexpr const char* kinds[] = {"script", "module", "eval",  "function", "arrow", "parameters",   "block",
                                             "loop",   "switch", "catch", "class",    "with",  "static-block", "fields"};
     const Scope& scope = source.scopes[id];
     if (!text.empty() && text.back() != '{') text += ' ';

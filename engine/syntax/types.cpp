@@ -184,7 +184,8 @@ bool Types::template_type() {
 bool Types::type_parameters() {
     lexer_.next();
     while (!at(Token::Greater)) {
-        while (at(Token::Const) || at(Token::In) || (at(Token::Identifier) && lexer_.peek().token == Token::Identifier)) {
+        while (at(Token::Const) || at(Token::In) ||
+               (at(Token::Identifier) && lexer_.peek().token == Token::Identifier)) {
             lexer_.next();  // const T, in T, out T
         }
         if (!eat(Token::Identifier)) return false;

@@ -35,7 +35,8 @@ double calculate(Operator op, double a, double b) {
         case Operator::Divide: return a / b;
         case Operator::Remainder: return std::fmod(a, b);
         case Operator::Exponentiate: return std::pow(a, b);
-        case Operator::ShiftLeft: return static_cast<std::int32_t>(static_cast<std::uint32_t>(to_int32(a)) << (to_int32(b) & 31));
+        case Operator::ShiftLeft:
+            return static_cast<std::int32_t>(static_cast<std::uint32_t>(to_int32(a)) << (to_int32(b) & 31));
         case Operator::ShiftRight: return to_int32(a) >> (to_int32(b) & 31);
         case Operator::ShiftRightZeroFill: return static_cast<std::uint32_t>(to_int32(a)) >> (to_int32(b) & 31);
         case Operator::BitwiseAnd: return to_int32(a) & to_int32(b);
@@ -73,10 +74,14 @@ void Parser::evaluate(EnumMember& member, std::span<const EnumMember> others) co
             const EnumMember operand = part(value.as<Unary>().operand);
             const Operator op = value.as<Unary>().op;
             if (operand.type != EnumMember::Number) return;
-            if (op == Operator::Plus) member.number = operand.number;
-            else if (op == Operator::Minus) member.number = -operand.number;
-            else if (op == Operator::BitwiseNot) member.number = ~to_int32(operand.number);
-            else return;
+            if (op == Operator::Plus)
+                member.number = operand.number;
+            else if (op == Operator::Minus)
+                member.number = -operand.number;
+            else if (op == Operator::BitwiseNot)
+                member.number = ~to_int32(operand.number);
+            else
+                return;
             member.type = EnumMember::Number;
             return;
         }
@@ -111,7 +116,8 @@ Statement* Parser::parse_enum(std::uint32_t start) {
         function->span.end = lexer_.previous_end;
     }
     const auto identifier = [&] { return make_identifier(Kind::Identifier, name->name, name->span); };
-    Expression* so_far = make<Logical>(Kind::Logical, start, Operator::Or, identifier(), make<Object>(Kind::Object, start));
+    Expression* so_far =
+        make<Logical>(Kind::Logical, start, Operator::Or, identifier(), make<Object>(Kind::Object, start));
     Expression* callee = make<FunctionExpression>(Kind::FunctionExpression, start, function);
     callee->parenthesised = true;
     const List<Expression*> arguments = source_.tree.copy(std::span<Expression* const>(&so_far, 1));
@@ -140,7 +146,8 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members) {
             evaluate(member, members);
             named |= member.value->kind != Kind::NumberLiteral && member.value->kind != Kind::StringLiteral;
         } else {
-            if (std::isnan(counter)) report(span, "This enum member needs an initialiser: the one before it has no constant number");
+            if (std::isnan(counter))
+                report(span, "This enum member needs an initialiser: the one before it has no constant number");
             member.value = source_.tree.make<NumberLiteral>(Node{.kind = Kind::NumberLiteral, .span = span}, counter);
             member.type = EnumMember::Number, member.number = counter;
         }
@@ -162,8 +169,8 @@ List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::span<cons
     const auto constant = [&](NameId member, Expression* value, Span span) {
         Pattern* target = make_at<BindingIdentifier>(Kind::BindingIdentifier, span, member);
         const Declarator declarator{target, value};
-        statements.add(make_at<Variables>(Kind::Variables, span, Variables::Const,
-                                                           source_.tree.copy(std::span(&declarator, 1))));
+        statements.add(
+            make_at<Variables>(Kind::Variables, span, Variables::Const, source_.tree.copy(std::span(&declarator, 1))));
     };
     if (named) {  // the members of the parts before
         for (const auto& [owner, member] : enum_members_) {
@@ -178,11 +185,11 @@ List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::span<cons
             constant(member.name, value, span);
             value = identifier(member.name, span);
         }
-        Expression* assigned = make_at<Assign>(Kind::Assign, span, Operator::None,
-                                                                element(text(member.name, span), span), value);
+        Expression* assigned =
+            make_at<Assign>(Kind::Assign, span, Operator::None, element(text(member.name, span), span), value);
         if (member.type != EnumMember::String) {
-            assigned = make_at<Assign>(Kind::Assign, span, Operator::None, element(assigned, span),
-                                                        text(member.name, span));
+            assigned =
+                make_at<Assign>(Kind::Assign, span, Operator::None, element(assigned, span), text(member.name, span));
         }
         statements.add(make_at<ExpressionStatement>(Kind::ExpressionStatement, span, assigned));
         enum_members_.emplace_back(name.name, member.name);

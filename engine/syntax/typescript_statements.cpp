@@ -191,9 +191,7 @@ Statement* Parser::try_typescript_export(std::uint32_t start) {
             end_statement();
             report({start, lexer_.previous_end}, "TypeScript `export =` is not supported");
             return erased(start);
-        case Token::Import:
-            next();
-            return try_typescript_import(start);
+        case Token::Import: next(); return try_typescript_import(start);
         case Token::Default:
             if (behind.token != Token::Identifier) return nullptr;
             if (behind.name == name_abstract) {  // parse_export_default reads on
