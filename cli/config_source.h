@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <functional>
 #include <span>
@@ -26,6 +27,8 @@ public:
     /// Calls `read_field` in front of the value of each known field; skips others, refuses fields that come twice.
     virtual bool read_record(std::string_view description, std::span<const std::string_view> fields,
                              const std::function<bool(std::size_t field)>& read_field) = 0;
+    /// The record that was read last lacks a field that it needs. Only JSON has such records.
+    virtual bool refuse_missing(std::string_view) { return false; }
 
 protected:
     ~ConfigSource() = default;
@@ -35,8 +38,9 @@ inline bool read_value(ConfigSource& source, bool& value) { return source.read(v
 inline bool read_value(ConfigSource& source, std::uint64_t& value) { return source.read(value); }
 inline bool read_value(ConfigSource& source, std::string& value) { return source.read(value); }
 
-inline bool read_value(ConfigSource& source, std::vector<std::string>& list) {
-    return source.read_list([&] { return source.read(list.emplace_back()); });
+template <class T>
+bool read_value(ConfigSource& source, std::vector<T>& list) {
+    return source.read_list([&] { return read_value(source, list.emplace_back()); });
 }
 
 template <class T>
@@ -55,19 +59,27 @@ bool read_value(ConfigSource& source, std::optional<T>& value) {
     return source.read_absent(absent) && (absent || read_value(source, value.emplace()));
 }
 
+/// A record whose type says `needs_all_fields` has no defaults.
 template <class Record>
 requires requires { Record::description; }
 bool read_value(ConfigSource& source, Record& record) {
     std::vector<std::string_view> names;
     Record::for_each_field(record, [&](std::string_view name, auto&) { names.push_back(name); });
-    return source.read_record(Record::description, names, [&](std::size_t wanted) {
+    std::vector<bool> seen(names.size());
+    const bool good = source.read_record(Record::description, names, [&](std::size_t wanted) {
         std::size_t index = 0;
-        bool good = false;
+        bool read = false;
         Record::for_each_field(record, [&](std::string_view, auto& field) {
-            if (index++ == wanted) good = read_value(source, field);
+            if (index++ == wanted) read = read_value(source, field);
         });
-        return good;
+        seen[wanted] = true;
+        return read;
     });
+    if constexpr (requires { Record::needs_all_fields; }) {
+        const auto missing = static_cast<std::size_t>(std::ranges::find(seen, false) - seen.begin());
+        if (good && missing < names.size()) return source.refuse_missing(names[missing]);
+    }
+    return good;
 }
 
 // How errors call a value that they met.

@@ -81,6 +81,7 @@ std::expected<std::string, HttpFailure> http_get(const HttpRequest& request) {
     failure.in_body = failure.status >= 200 && failure.status < 300;
     if (result == CURLE_HTTP_RETURNED_ERROR) failure.message = "http status: " + std::to_string(failure.status);
     if (result == CURLE_WRITE_ERROR) {
+        failure.too_long = true;
         failure.message = "the response is longer than " + std::to_string(request.most_bytes) + " bytes";
     }
     return std::unexpected(std::move(failure));

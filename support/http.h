@@ -15,8 +15,9 @@ struct HttpRequest {
 
 struct HttpFailure {
     std::string message;
-    long status = 0;       // of the response, when there was one
-    bool in_body = false;  // the response had begun well
+    long status = 0;        // of the response, when there was one
+    bool in_body = false;   // the response had begun well
+    bool too_long = false;  // more than `most_bytes`
 };
 
 /// The body that a GET request answers with; redirects are followed, certificates checked, and the proxy variables of

@@ -1,0 +1,37 @@
+#include "cli/replace_program.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <climits>
+#include <cstdio>
+#include <cstdlib>
+
+#include "support/error.h"
+#include "support/terminal.h"
+
+namespace quillmere {
+
+std::optional<ReplaceFailure> replace_program(std::string_view program) {
+    const auto failure = [](std::string_view operation) { return ReplaceFailure{operation, system_error_text(errno)}; };
+    char buffer[PATH_MAX];
+    const ssize_t length = readlink("/proc/self/exe", buffer, sizeof buffer);
+    const std::string path(buffer, length < 0 ? 0 : static_cast<std::size_t>(length));
+    struct stat old{};
+    if (length < 0 || stat(path.c_str(), &old) != 0) return failure("locate_exe");
+
+    // Beside the old file: only within one file system does renaming replace it in one step.
+    std::string fresh = path + ".XXXXXX";
+    const int file = mkstemp(fresh.data());
+    if (file < 0) return failure("write_temp_binary");
+    const bool written = write_all(file, program) && fchmod(file, old.st_mode & 0777) == 0 && fsync(file) == 0;
+    std::optional<ReplaceFailure> result;
+    if (!written) result = failure("write_temp_binary");
+    if (close(file) != 0 && !result) result = failure("write_temp_binary");
+    if (!result && rename(fresh.c_str(), path.c_str()) != 0) result = failure("replace_exe");
+    if (result) unlink(fresh.c_str());
+    return result;
+}
+
+}
