@@ -18,7 +18,7 @@ std::optional<ReplaceFailure> replace_program(std::string_view program) {
     char buffer[PATH_MAX];
     const ssize_t length = readlink("/proc/self/exe", buffer, sizeof buffer);
     const std::string path(buffer, length < 0 ? 0 : static_cast<std::size_t>(length));
-    struct stat old{};
+    struct stat old {};
     if (length < 0 || stat(path.c_str(), &old) != 0) return failure("locate_exe");
 
     // Beside the old file: only within one file system does renaming replace it in one step.

@@ -55,7 +55,8 @@ struct HttpsServer::Secrets {
         X509_gmtime_adj(X509_getm_notBefore(certificate), -3600);
         X509_gmtime_adj(X509_getm_notAfter(certificate), 3600);
         X509_NAME* name = X509_get_subject_name(certificate);
-        X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("localhost"), -1, -1, 0);
+        X509_NAME_add_entry_by_txt(name, "CN", MBSTRING_ASC, reinterpret_cast<const unsigned char*>("localhost"), -1,
+                                   -1, 0);
         X509_set_issuer_name(certificate, name);
         X509_set_pubkey(certificate, key);
         X509_EXTENSION* names = X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, "DNS:localhost");
@@ -104,13 +105,15 @@ inline void HttpsServer::answer(int connection) {
             request.append(buffer, static_cast<std::size_t>(count));
         }
         const std::size_t agent = request.find("User-Agent: ");
-        requests += request.substr(0, request.find(" HTTP")) + " " + request.substr(agent + 12, request.find('\r', agent) - agent - 12) + "\n";
+        requests += request.substr(0, request.find(" HTTP")) + " " +
+                    request.substr(agent + 12, request.find('\r', agent) - agent - 12) + "\n";
         const std::string path = request.substr(4, request.find(' ', 4) - 4);
         const auto found = responses.find(path);
         const Response response = found == responses.end() ? Response{.status = 404, .body = "none"} : found->second;
         std::string text = "HTTP/1.1 " + std::to_string(response.status) + " x\r\nConnection: close\r\n";
         if (!response.location.empty()) text += "Location: " + response.location + "\r\n";
-        text += "Content-Length: " + std::to_string(response.announced ? response.announced : response.body.size()) + "\r\n\r\n" + response.body;
+        text += "Content-Length: " + std::to_string(response.announced ? response.announced : response.body.size()) +
+                "\r\n\r\n" + response.body;
         SSL_write(stream, text.data(), static_cast<int>(text.size()));
         SSL_shutdown(stream);
     }

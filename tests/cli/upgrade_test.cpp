@@ -31,16 +31,22 @@ protected:
     ~Upgrade() { fs::remove_all(folder); }
 
     std::string release(const std::string& tag, std::size_t size, const std::string& name = "quillmere-linux-amd64") {
-        return "{\"body\": {}, \"tag_name\": \"" + tag + "\", \"name\": \"\", \"draft\": false, \"prerelease\": true, \"assets\": [{\"name\": \"" + name +
-               "\", \"browser_download_url\": \"" + server.address() + "/asset\", \"size\": " + std::to_string(size) + "}]}";
+        return "{\"body\": {}, \"tag_name\": \"" + tag +
+               "\", \"name\": \"\", \"draft\": false, \"prerelease\": true, \"assets\": [{\"name\": \"" + name +
+               "\", \"browser_download_url\": \"" + server.address() + "/asset\", \"size\": " + std::to_string(size) +
+               "}]}";
     }
-    void publish(const std::string& path, const std::string& body) { server.responses["/repos/me/quillmere/releases" + path].body = body; }
+    void publish(const std::string& path, const std::string& body) {
+        server.responses["/repos/me/quillmere/releases" + path].body = body;
+    }
 
     /// Standard output and standard error; the status stands in front when it is not 0.
-    std::string upgrade(const std::string& arguments, const std::string& answer = "", const std::string& variables = "") {
-        const std::string command = "echo '" + answer + "' | env no_proxy=localhost SSL_CERT_FILE=" + (folder / "ca.pem").string() +
-                                    " QUILLMERE_RELEASE_API=" + server.address() + " QUILLMERE_RELEASE_OWNER=me " + variables + " " + program.string() +
-                                    " upgrade " + arguments + " > " + (folder / "output").string() + " 2>&1";
+    std::string upgrade(const std::string& arguments, const std::string& answer = "",
+                        const std::string& variables = "") {
+        const std::string command =
+            "echo '" + answer + "' | env no_proxy=localhost SSL_CERT_FILE=" + (folder / "ca.pem").string() +
+            " QUILLMERE_RELEASE_API=" + server.address() + " QUILLMERE_RELEASE_OWNER=me " + variables + " " +
+            program.string() + " upgrade " + arguments + " > " + (folder / "output").string() + " 2>&1";
         const int status = std::system(command.c_str());
         return (status ? "[" + std::to_string(WEXITSTATUS(status)) + "] " : "") + read(folder / "output");
     }
@@ -59,18 +65,25 @@ protected:
 
 TEST_F(Upgrade, replaces_the_program_after_asking) {
     publish("/latest", release("v9", new_program.size()));
-    const std::string start = "Quillmere Upgrade Tool\nCurrent version: 0.2.0\n\nDetected platform: quillmere-linux-amd64\nLatest available version: v9\n"
-                              "Found asset: quillmere-linux-amd64 (19 bytes)\n";
-    EXPECT_EQ(upgrade("--dry-run"), start + "Dry run mode - would upgrade from 0.2.0 to v9\nWould download: " + server.address() + "/asset\n");
+    const std::string start =
+        "Quillmere Upgrade Tool\nCurrent version: 0.2.0\n\nDetected platform: quillmere-linux-amd64\nLatest available "
+        "version: v9\n"
+        "Found asset: quillmere-linux-amd64 (19 bytes)\n";
+    EXPECT_EQ(upgrade("--dry-run"), start + "Dry run mode - would upgrade from 0.2.0 to v9\nWould download: " +
+                                        server.address() + "/asset\n");
     const std::string question = "Do you want to upgrade from 0.2.0 to v9? [y/N]: ";
-    for (const char* answer : {"", "n", "ye"}) EXPECT_EQ(upgrade("", answer), start + question + "Upgrade cancelled.\n");
+    for (const char* answer : {"", "n", "ye"})
+        EXPECT_EQ(upgrade("", answer), start + question + "Upgrade cancelled.\n");
     EXPECT_TRUE(is_untouched());
-    EXPECT_EQ(server.requests.substr(0, server.requests.find('\n')), "GET /repos/me/quillmere/releases/latest quillmere-cli/0.2.0");
+    EXPECT_EQ(server.requests.substr(0, server.requests.find('\n')),
+              "GET /repos/me/quillmere/releases/latest quillmere-cli/0.2.0");
 
     const fs::perms mode = fs::perms::owner_all | fs::perms::group_read;
     fs::permissions(program, mode);
-    EXPECT_EQ(upgrade("", " YES "), start + question + "Downloading quillmere-linux-amd64...\nInstalling new version...\n"
-                                                       "Successfully upgraded to version v9!\nRun 'quillmere --version' to verify the new version.\n");
+    EXPECT_EQ(upgrade("", " YES "),
+              start + question +
+                  "Downloading quillmere-linux-amd64...\nInstalling new version...\n"
+                  "Successfully upgraded to version v9!\nRun 'quillmere --version' to verify the new version.\n");
     EXPECT_EQ(read(program), new_program);
     EXPECT_EQ(fs::status(program).permissions(), mode);
     EXPECT_TRUE(is_alone());
@@ -78,10 +91,12 @@ TEST_F(Upgrade, replaces_the_program_after_asking) {
 
 TEST_F(Upgrade, knows_the_running_version_and_falls_back_to_earlier_releases) {
     publish("/latest", release("0.2.0", 1));
-    EXPECT_THAT(upgrade(""), HasSubstr("Latest available version: 0.2.0\nYou are already running the latest version!\n"));
+    EXPECT_THAT(upgrade(""),
+                HasSubstr("Latest available version: 0.2.0\nYou are already running the latest version!\n"));
     server.responses.erase("/repos/me/quillmere/releases/latest");
     publish("", "[" + release("v1", 1).substr(0, release("v1", 1).find("[{")) + "[]}, " + release("v2", 5) + "]");
-    EXPECT_THAT(upgrade("--dry-run"), HasSubstr("No stable release found, checking for pre-releases...\nLatest available version: v2\n"));
+    EXPECT_THAT(upgrade("--dry-run"),
+                HasSubstr("No stable release found, checking for pre-releases...\nLatest available version: v2\n"));
     publish("", "[]");
     EXPECT_THAT(upgrade(""), HasSubstr("Upgrade failed during select_release: No releases with assets found"));
     publish("/tags/a%2Fb%20c", release("a/b c", 5));
@@ -90,7 +105,8 @@ TEST_F(Upgrade, knows_the_running_version_and_falls_back_to_earlier_releases) {
 
 TEST_F(Upgrade, leaves_the_program_alone_when_anything_fails) {
     const auto fails = [&](const std::string& message, const std::string& variables = "") {
-        EXPECT_THAT(upgrade("--force", "", variables), ::testing::AllOf(::testing::StartsWith("[1] "), HasSubstr("Upgrade failed during " + message)));
+        EXPECT_THAT(upgrade("--force", "", variables),
+                    ::testing::AllOf(::testing::StartsWith("[1] "), HasSubstr("Upgrade failed during " + message)));
         EXPECT_TRUE(is_untouched()) << message;
     };
     const std::size_t size = new_program.size();
