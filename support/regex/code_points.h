@@ -1,5 +1,6 @@
 #pragma once
 
+#include <compare>
 #include <initializer_list>
 #include <vector>
 
@@ -7,7 +8,7 @@ namespace quillmere::regex {
 
 struct Range {
     char32_t first, last;
-    bool operator==(const Range&) const = default;
+    auto operator<=>(const Range&) const = default;
 };
 
 /// A set of code points: sorted ranges that neither overlap nor touch.

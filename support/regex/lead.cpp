@@ -1,0 +1,182 @@
+// What a pattern and its parts can start with.
+
+#include <algorithm>
+
+#include "support/regex/generator.h"
+#include "support/utf.h"
+
+namespace quillmere::regex {
+
+namespace {
+
+const Next everything = ~Next();
+
+/// Whether a match of the node must begin with a node of that kind.
+bool starts_with(const Node& node, Node::Kind kind) {
+    switch (node.kind) {
+        case Node::Kind::Sequence: return !node.children.empty() && starts_with(node.children[0], kind);
+        case Node::Kind::Capture: return starts_with(node.children[0], kind);
+        case Node::Kind::Alternatives:
+            return std::ranges::all_of(node.children, [&](const Node& child) { return starts_with(child, kind); });
+        default: return node.kind == kind;
+    }
+}
+
+}
+
+/// Finds what the generator needs to know of the node and all nodes in it.
+void Generator::prepare(Node& node, std::uint32_t loops_around) {
+    deepest_loop_ = std::max(deepest_loop_, loops_around);
+    for (Node& child : node.children) prepare(child, loops_around + (node.kind == Node::Kind::Repeat));
+    if (node.kind == Node::Kind::Sequence) flatten(node);
+    node.lead = lead_of(node);
+    node.size = size_of(node);
+    node.has_groups = node.kind == Node::Kind::Capture || std::ranges::any_of(node.children, &Node::has_groups);
+    const bool may_pass_groups = node.kind == Node::Kind::Alternatives || (node.kind == Node::Kind::Repeat && !node.min);
+    node.sets_all_groups =
+        !(node.has_groups && may_pass_groups) && std::ranges::all_of(node.children, &Node::sets_all_groups);
+}
+
+/// Takes the children of inner sequences, and joins surrogates to the character of four bytes that texts have.
+void Generator::flatten(Node& sequence) const {
+    const auto joins = [&](const Node& lead, const Node& trail) {
+        return !code_->points && lead.kind == Node::Kind::Character && trail.kind == Node::Kind::Character &&
+               utf::is_lead_surrogate(lead.character) && utf::is_trail_surrogate(trail.character);
+    };
+    std::vector<Node> children;
+    const auto append = [&](Node& child) {
+        if (!children.empty() && joins(children.back(), child)) {
+            children.back().character = utf::join_surrogates(children.back().character, child.character);
+            children.back().lead = lead_of(children.back());
+        } else {
+            children.push_back(std::move(child));
+        }
+    };
+    for (Node& child : sequence.children) {
+        if (child.kind != Node::Kind::Sequence) append(child);
+        else std::ranges::for_each(child.children, append);
+    }
+    sequence.children = std::move(children);
+}
+
+Lead Generator::lead_of(const Node& node) const {
+    Lead lead = {.passed = everything};
+    switch (node.kind) {
+        case Node::Kind::Character:
+        case Node::Kind::Set: return {.consumed = bytes_of(characters_of(node))};
+        case Node::Kind::Sequence:
+            for (const Node& child : node.children) {
+                lead.consumed |= lead.passed & child.lead.consumed;
+                lead.passed &= child.lead.passed;
+            }
+            return lead;
+        case Node::Kind::Alternatives:
+            lead = {};
+            for (const Node& child : node.children) {
+                lead.consumed |= child.lead.consumed;
+                lead.passed |= child.lead.passed;
+            }
+            return lead;
+        case Node::Kind::Capture: return node.children[0].lead;
+        case Node::Kind::Repeat: {
+            if (node.max == 0) return lead;
+            lead = node.children[0].lead;
+            if (node.min == 0) lead.passed = everything;
+            return lead;
+        }
+        case Node::Kind::Look:
+            if (!node.backward && !node.negative) lead.passed = node.children[0].lead.before(everything);
+            return lead;
+        case Node::Kind::BackReference: return {everything, everything};
+        case Node::Kind::TextEnd: lead.passed = Next(); lead.passed.set(text_end); return lead;
+        case Node::Kind::LineEnd:
+            lead.passed = bytes_of({{'\n', '\n'}, {'\r', '\r'}, {0x2028, 0x2029}});
+            lead.passed.set(text_end);
+            return lead;
+        case Node::Kind::TextStart:
+        case Node::Kind::LineStart:
+        case Node::Kind::WordBoundary: return lead;
+    }
+    return lead;
+}
+
+/// About the number of instructions.
+std::uint32_t Generator::size_of(const Node& node) const {
+    std::uint64_t size = 1;
+    for (const Node& child : node.children) size += child.size + (node.kind == Node::Kind::Alternatives ? 2 : 0);
+    if (node.kind == Node::Kind::Repeat) {
+        size = is_one_character(node.children[0]) ? 2
+               : is_unrolled(node)                ? copies_of(node) * (node.children[0].size + 2)
+                                                  : size + 6;
+    }
+    return static_cast<std::uint32_t>(std::min<std::uint64_t>(size, 1'000'000'000));
+}
+
+/// How the matcher goes over text with characters of the set: byte by byte where whole characters are members.
+Table Generator::table_of(const CodePoints& points) const {
+    Table table = {};
+    for (unsigned byte = 0; byte < 0x80; ++byte) table[byte] = points.contains(byte) ? member : 0;
+    // Between the halves of a pair stands a continuation byte: there the second half is the character.
+    const bool bytewise = code_->points || points.contains_all(0xDC00, 0xDFFF);
+    const auto describe = [&](unsigned byte, char32_t first, char32_t last) {
+        table[byte] = bytewise && points.contains_all(first, last) ? member
+                      : points.contains_any(first, last)           ? some_members
+                                                                   : 0;
+    };
+    for (unsigned byte = 0x80; byte < 0xC0; ++byte) describe(byte, 0xDC00, 0xDFFF);
+    for (unsigned byte = 0xC2; byte < 0xE0; ++byte) describe(byte, (byte & 31) << 6, (byte & 31) << 6 | 63);
+    describe(0xE0, 0x800, 0xFFF);
+    for (unsigned byte = 0xE1; byte < 0xF0; ++byte) describe(byte, (byte & 15) << 12, (byte & 15) << 12 | 0xFFF);
+    for (unsigned byte = 0xF0; byte < 0xF5; ++byte) {
+        const char32_t first = std::max((byte & 7) << 18, 0x10000u), last = std::min((byte & 7) << 18 | 0x3FFFF, 0x10FFFFu);
+        code_->points ? describe(byte, first, last) : describe(byte, 0xD800, 0xDBFF);
+    }
+    if (code_->points) std::fill(table.begin() + 0x80, table.begin() + 0xC0, member);
+    return table;
+}
+
+Next Generator::bytes_of(const CodePoints& points) const {
+    const Table table = table_of(points);
+    Next bytes;
+    for (unsigned byte = 0; byte < 256; ++byte) {
+        bytes[byte] = table[byte] && !(code_->points && is_continuation(static_cast<Byte>(byte)));
+    }
+    return bytes;
+}
+
+bool Generator::is_one_character(const Node& node) const {
+    return node.kind == Node::Kind::Set ||
+           (node.kind == Node::Kind::Character && (code_->points || node.character <= 0xFFFF));
+}
+
+CodePoints Generator::characters_of(const Node& node) const {
+    if (node.kind == Node::Kind::Set) return tree_.sets[node.index];
+    if (!is_one_character(node)) return {{0xD800, 0xDBFF}};  // a pair, of which the first half is wanted
+    return {{node.character, node.character}};
+}
+
+void Generator::find_start() {
+    const Node& root = tree_.root;
+    Next start = root.lead.before(everything);
+    if (code_->points) {
+        for (unsigned byte = 0x80; byte < 0xC0; ++byte) start.reset(byte);
+    }
+    std::bitset<256> bytes;
+    for (unsigned byte = 0; byte < 256; ++byte) bytes[byte] = start[byte];
+    code_->start_bytes = ByteFinder(bytes);
+    code_->starts_at_end = start[text_end];
+    if (starts_with(root, Node::Kind::TextStart)) code_->start = Code::Start::AtText;
+    if (starts_with(root, Node::Kind::LineStart)) code_->start = Code::Start::AtLine;
+
+    std::uint32_t at = 0;
+    const std::vector<Instruction>& instructions = code_->instructions;
+    while (instructions[at].op == Op::Save) ++at;
+    const Op op = instructions[at].op;
+    if (tree_.references.empty() && (op == Op::Take || op == Op::Greedy || op == Op::Lazy)) code_->first_loop_at = at + 1;
+    for (; instructions[at].op == Op::Byte || instructions[at].op == Op::Text; ++at) {
+        if (instructions[at].op == Op::Byte) code_->prefix += static_cast<char>(instructions[at].count);
+        else code_->prefix.append(reinterpret_cast<const char*>(&instructions[at].text), instructions[at].count);
+    }
+}
+
+}
