@@ -1,8 +1,8 @@
 #pragma once
 
-#include <bitset>
-
 #include <immintrin.h>
+
+#include <bitset>
 
 #include "support/regex/characters.h"
 
@@ -34,8 +34,7 @@ public:
         for (; end - at >= 16; at += 16) {
             const __m128i bytes = load(at);
             const __m128i low = _mm_and_si128(bytes, nibble), high = _mm_and_si128(_mm_srli_epi16(bytes, 4), nibble);
-            const __m128i column =
-                _mm_blendv_epi8(_mm_shuffle_epi8(lower, low), _mm_shuffle_epi8(upper, low), bytes);
+            const __m128i column = _mm_blendv_epi8(_mm_shuffle_epi8(lower, low), _mm_shuffle_epi8(upper, low), bytes);
             const __m128i found = _mm_and_si128(column, _mm_shuffle_epi8(rows, high));
             const int misses = _mm_movemask_epi8(_mm_cmpeq_epi8(found, _mm_setzero_si128()));
             if (misses != 0xFFFF) return at + __builtin_ctz(~misses);

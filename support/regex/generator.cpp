@@ -17,8 +17,8 @@ bool is_text(const Node& node, const Tree& tree, bool points) {
     if (node.kind == Node::Kind::Character) return points || !utf::is_surrogate(node.character);
     if (node.kind != Node::Kind::Set) return false;
     const std::vector<Range>& ranges = tree.sets[node.index].ranges();
-    return ranges.size() == 2 && ranges[0].first >= 'A' && ranges[0].last <= 'Z' &&
-           ranges[0].first == ranges[0].last && ranges[1] == Range{ranges[0].first + 32, ranges[0].first + 32};
+    return ranges.size() == 2 && ranges[0].first >= 'A' && ranges[0].last <= 'Z' && ranges[0].first == ranges[0].last &&
+           ranges[1] == Range{ranges[0].first + 32, ranges[0].first + 32};
 }
 
 }
@@ -64,7 +64,8 @@ void Generator::emit(const Node& node, const Next& following) {
         case Node::Kind::Repeat: return emit_repeat(node, following);
         case Node::Kind::Look: return emit_look(node);
         case Node::Kind::BackReference:
-            add({.op = backward_ ? Op::BackReferenceBefore : Op::BackReference, .count = node.ignore_case,
+            add({.op = backward_ ? Op::BackReferenceBefore : Op::BackReference,
+                 .count = node.ignore_case,
                  .operand = node.index});
             return;
         case Node::Kind::TextStart: add({Op::TextStart}); return;
@@ -81,16 +82,20 @@ void Generator::emit_sequence(const Node& node, const Next& following) {
     const std::span<const Node> children = node.children;
     if (backward_) {
         for (std::size_t left = children.size(); left > 0;) {
-            if (const std::size_t taken = emit_text(children.first(left))) left -= taken;
-            else emit(children[--left], everything);
+            if (const std::size_t taken = emit_text(children.first(left)))
+                left -= taken;
+            else
+                emit(children[--left], everything);
         }
         return;
     }
     std::vector<Next> ends(children.size(), following);  // what can stand where each child ends
     for (std::size_t i = children.size(); i-- > 1;) ends[i - 1] = children[i].lead.before(ends[i]);
     for (std::size_t i = 0; i < children.size();) {
-        if (const std::size_t taken = emit_text(children.subspan(i))) i += taken;
-        else emit(children[i], ends[i]), ++i;
+        if (const std::size_t taken = emit_text(children.subspan(i)))
+            i += taken;
+        else
+            emit(children[i], ends[i]), ++i;
     }
 }
 
@@ -103,7 +108,8 @@ std::size_t Generator::emit_text(std::span<const Node> nodes) {
         const Node& first = node(0);
         const bool is_character = first.kind == Node::Kind::Character || first.kind == Node::Kind::Set;
         if (length == 0 && !is_character) return 0;
-        if (first.kind == Node::Kind::Set || length == 0) return add_set({backward_ ? Op::SetBefore : Op::Set}, first), 1;
+        if (first.kind == Node::Kind::Set || length == 0)
+            return add_set({backward_ ? Op::SetBefore : Op::Set}, first), 1;
     }
     std::string text, mask;
     for (const Node& letter : backward_ ? nodes.last(length) : nodes.first(length)) {
@@ -177,8 +183,10 @@ std::uint32_t Generator::add(Instruction instruction) {
                  static_cast<std::uint16_t>(loops_ - outside_)};
         code_->slots += place.loops + 1;
     }
-    if (code_->instructions.size() >= 1 << 24) too_large_ = true;
-    else code_->places.push_back(place), code_->instructions.push_back(instruction);
+    if (code_->instructions.size() >= 1 << 24)
+        too_large_ = true;
+    else
+        code_->places.push_back(place), code_->instructions.push_back(instruction);
     return here() - 1;
 }
 

@@ -58,12 +58,12 @@ private:
     std::map<Table, std::uint16_t> tables_;
     std::map<std::vector<Range>, std::uint32_t> sets_;
     bool too_large_ = false;
-    bool backward_ = false;              // inside a look-behind
-    bool marks_ = true;                  // the matcher may remember where it was
+    bool backward_ = false;  // inside a look-behind
+    bool marks_ = true;      // the matcher may remember where it was
     std::uint32_t deepest_loop_ = 0;
-    std::uint32_t loop_registers_ = 0;   // one for each depth
-    std::uint16_t loops_ = 0;            // loops around whose turns may take nothing
-    std::uint16_t outside_ = 0;          // those of them outside of the look-around
+    std::uint32_t loop_registers_ = 0;  // one for each depth
+    std::uint16_t loops_ = 0;           // loops around whose turns may take nothing
+    std::uint16_t outside_ = 0;         // those of them outside of the look-around
 };
 
 /// How many instructions a loop over a group may take when each of its turns has its own.

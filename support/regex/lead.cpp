@@ -32,7 +32,8 @@ void Generator::prepare(Node& node, std::uint32_t loops_around) {
     node.lead = lead_of(node);
     node.size = size_of(node);
     node.has_groups = node.kind == Node::Kind::Capture || std::ranges::any_of(node.children, &Node::has_groups);
-    const bool may_pass_groups = node.kind == Node::Kind::Alternatives || (node.kind == Node::Kind::Repeat && !node.min);
+    const bool may_pass_groups =
+        node.kind == Node::Kind::Alternatives || (node.kind == Node::Kind::Repeat && !node.min);
     node.sets_all_groups =
         !(node.has_groups && may_pass_groups) && std::ranges::all_of(node.children, &Node::sets_all_groups);
 }
@@ -53,8 +54,10 @@ void Generator::flatten(Node& sequence) const {
         }
     };
     for (Node& child : sequence.children) {
-        if (child.kind != Node::Kind::Sequence) append(child);
-        else std::ranges::for_each(child.children, append);
+        if (child.kind != Node::Kind::Sequence)
+            append(child);
+        else
+            std::ranges::for_each(child.children, append);
     }
     sequence.children = std::move(children);
 }
@@ -88,7 +91,10 @@ Lead Generator::lead_of(const Node& node) const {
             if (!node.backward && !node.negative) lead.passed = node.children[0].lead.before(everything);
             return lead;
         case Node::Kind::BackReference: return {everything, everything};
-        case Node::Kind::TextEnd: lead.passed = Next(); lead.passed.set(text_end); return lead;
+        case Node::Kind::TextEnd:
+            lead.passed = Next();
+            lead.passed.set(text_end);
+            return lead;
         case Node::Kind::LineEnd:
             lead.passed = bytes_of({{'\n', '\n'}, {'\r', '\r'}, {0x2028, 0x2029}});
             lead.passed.set(text_end);
@@ -128,7 +134,8 @@ Table Generator::table_of(const CodePoints& points) const {
     describe(0xE0, 0x800, 0xFFF);
     for (unsigned byte = 0xE1; byte < 0xF0; ++byte) describe(byte, (byte & 15) << 12, (byte & 15) << 12 | 0xFFF);
     for (unsigned byte = 0xF0; byte < 0xF5; ++byte) {
-        const char32_t first = std::max((byte & 7) << 18, 0x10000u), last = std::min((byte & 7) << 18 | 0x3FFFF, 0x10FFFFu);
+        const char32_t first = std::max((byte & 7) << 18, 0x10000u),
+                       last = std::min((byte & 7) << 18 | 0x3FFFF, 0x10FFFFu);
         code_->points ? describe(byte, first, last) : describe(byte, 0xD800, 0xDBFF);
     }
     if (code_->points) std::fill(table.begin() + 0x80, table.begin() + 0xC0, member);
@@ -172,10 +179,13 @@ void Generator::find_start() {
     const std::vector<Instruction>& instructions = code_->instructions;
     while (instructions[at].op == Op::Save) ++at;
     const Op op = instructions[at].op;
-    if (tree_.references.empty() && (op == Op::Take || op == Op::Greedy || op == Op::Lazy)) code_->first_loop_at = at + 1;
+    if (tree_.references.empty() && (op == Op::Take || op == Op::Greedy || op == Op::Lazy))
+        code_->first_loop_at = at + 1;
     for (; instructions[at].op == Op::Byte || instructions[at].op == Op::Text; ++at) {
-        if (instructions[at].op == Op::Byte) code_->prefix += static_cast<char>(instructions[at].count);
-        else code_->prefix.append(reinterpret_cast<const char*>(&instructions[at].text), instructions[at].count);
+        if (instructions[at].op == Op::Byte)
+            code_->prefix += static_cast<char>(instructions[at].count);
+        else
+            code_->prefix.append(reinterpret_cast<const char*>(&instructions[at].text), instructions[at].count);
     }
 }
 

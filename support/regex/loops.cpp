@@ -69,8 +69,8 @@ void Generator::emit_counted_loop(const Node& loop) {
     too_large_ |= counter > 0xFFFF;
     add({.op = Op::ResetCounter, .operand = counter});
     const auto counter_place = static_cast<std::uint16_t>(counter);
-    const std::uint32_t count = add(
-        {.op = Op::Count, .count = loop.lazy, .table = counter_place, .min = loop.min, .max = loop.max});
+    const std::uint32_t count =
+        add({.op = Op::Count, .count = loop.lazy, .table = counter_place, .min = loop.min, .max = loop.max});
     add({.op = Op::Increment, .operand = counter});
     const std::uint32_t start = loop_registers_ + loops_;
     if (loop.children[0].lead.may_be_empty()) add({.op = Op::Save, .operand = start});

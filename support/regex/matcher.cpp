@@ -72,9 +72,7 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
 
     for (;;) {
         switch (ip->op) {
-            case Op::Match:
-                registers[1] = offset(at);
-                return out_of_memory ? Outcome::OutOfMemory : Outcome::Match;
+            case Op::Match: registers[1] = offset(at); return out_of_memory ? Outcome::OutOfMemory : Outcome::Match;
             case Op::Byte:
                 if (at == end || *at != ip->count) goto fail;
                 ++at, ++ip;
@@ -326,8 +324,10 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
                     std::uint32_t left = entry.further;
                     bool can_end = false;
                     while (!can_end && left > 0 && take(ip, at)) {
-                        if (left != unlimited) --left;
-                        else if (++steps > budget && came_before(ip, at)) break;
+                        if (left != unlimited)
+                            --left;
+                        else if (++steps > budget && came_before(ip, at))
+                            break;
                         can_end = allowed_here() & can_follow;
                     }
                     if (!can_end) continue;

@@ -77,8 +77,10 @@ inline bool Matcher::State::contains(const Instruction* instruction, char32_t ch
     std::size_t low = 0, high = ranges.size();
     while (low < high) {
         const std::size_t middle = (low + high) / 2;
-        if (character > ranges[middle].last) low = middle + 1;
-        else high = middle;
+        if (character > ranges[middle].last)
+            low = middle + 1;
+        else
+            high = middle;
     }
     return low < ranges.size() && character >= ranges[low].first;
 }

@@ -41,7 +41,7 @@ struct Node {
 
     // Found by the compiler's first pass.
     Lead lead;
-    std::uint32_t size = 0;        // about the number of instructions
+    std::uint32_t size = 0;  // about the number of instructions
     bool has_groups = false;
     bool sets_all_groups = false;  // each way through the node sets all groups in it
 };

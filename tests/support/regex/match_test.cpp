@@ -74,7 +74,8 @@ TEST(RegexMatch, captures) {
         {"[[a-z]&&[aeiou]]+", "vi", "xyAEz", "AE"},
         {"[\\q{abc|d|ab}x]+", "v", "abxabcd", "abxabcd"},
         {"(?<=[\\q{abc|c|bc}])$", "v", "abc", ""},
-        {"^\\p{RGI_Emoji}$", "v", "\U0001F468\u200D\U0001F469\u200D\U0001F467", "\U0001F468\u200D\U0001F469\u200D\U0001F467"},
+        {"^\\p{RGI_Emoji}$", "v", "\U0001F468\u200D\U0001F469\u200D\U0001F467",
+         "\U0001F468\u200D\U0001F469\u200D\U0001F467"},
         {"\\p{Script=Greek}+", "u", "a\u03B1\u03B2", "\u03B1\u03B2"},
         {"[^\\P{Lu}]", "vi", "a", "a"},
         // Characters outside the basic plane
