@@ -26,6 +26,9 @@ struct RealmRecord {
     std::uint32_t global_epoch = 1;
     /// The shapes of plain objects and, while they have no properties of their own, of the kinds that scripts use most.
     Index<ObjectShape> object_shape, array_shape, iterator_result_shape;
+    /// By tag: the shapes that stand for primitives, and for objects without properties of their own, when properties
+    /// are looked up. 0: not asked yet. See engine/objects/lookup.h.
+    std::array<Index<ObjectShape>, 256> bare_shapes{};
     std::unordered_map<std::string, Word> loaded_modules;
     void* host_defined = nullptr;
 
@@ -34,6 +37,7 @@ struct RealmRecord {
         for (Value& intrinsic : intrinsics) visit(intrinsic);
         visit(global_object), visit(global_lexicals), visit(object_shape), visit(array_shape),
             visit(iterator_result_shape);
+        for (Index<ObjectShape>& shape : bare_shapes) visit(shape);
         for (auto& [request, module] : loaded_modules) visit(module);
     }
 };

@@ -41,18 +41,33 @@ struct KeyList {
 };
 
 struct ObjectShape {
-    Value prototype;            // word 0: null
-    Index<ObjectShape> parent;  // the shape without the last key; 0 for root and own shapes
+    Value prototype;  // word 0: null
+    /// What leads here from the parent: a key gained, an attribute changed, or a marker (see shape.cpp).
+    PropertyKey last_key;
+    Index<ObjectShape> parent;  // 0 for root and own shapes
     Index<KeyList> keys;        // 0: none yet
     std::uint32_t length = 0;   // slots in use, those of deleted keys included
     std::uint32_t deleted = 0;
-    bool own = false;
-    bool is_prototype = false;  // the object of this own shape is the prototype of something
-    bool extensible = true;
-    bool has_private_keys = false;
+    std::uint8_t last_attributes = 0;
+    /// Objects of different kinds share no shape; ordinary ones are `Object`.
+    Tag kind = Tag::Object;
+    bool own : 1 = false;
+    bool is_prototype : 1 = false;  // the object of this own shape is the prototype of something
+    bool extensible : 1 = true;
+    bool has_private_keys : 1 = false;
+    bool remembered : 1 = false;       // a site or the lookup cache knows a slot of this own shape
+    bool holds_globals : 1 = false;    // see hold_globals()
     std::uint32_t transition_hash = 0;  // under which Heap::shape_transitions has it; 0: not there
+    std::uint32_t last_child = 0;       // a hint: the child that was asked for last
+    /// Of a prototype's own shape: the first of the root shapes for that prototype. Of a root shape: the next one.
+    Index<ObjectShape> roots;
 
-    void for_each_handle(auto&& visit) { visit(prototype), visit(parent), visit(keys); }
+    void for_each_handle(auto&& visit) {
+        visit(prototype), visit(last_key), visit(parent), visit(keys), visit(roots);
+        bool moved = false;
+        visit.table(moved);
+        if (moved) last_child = 0;
+    }
 };
 
 /// {getter, setter} of an accessor property. Word 0: undefined.

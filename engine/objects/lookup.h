@@ -1,0 +1,103 @@
+#pragma once
+
+// What the interpreter remembers about properties.
+//
+// The shape that stands for a value (site_shape) says all about its properties but their values: the kind of object, its
+// keys in order, their slots and attributes, its prototype. So an answer found once holds for every value of that shape:
+//
+// 1. What an object has itself, (shape, key) -> slot, holds for ever. An own shape, which changes in place, gets a new
+//    number when a remembered slot moves, loses its key or changes its attributes.
+// 2. What comes from its prototypes, also that a key is absent there, holds while `agent.prototype_epoch` stays. The
+//    epoch moves on when an object that is the prototype of anything
+//        gains or loses a key, changes attributes, or gets another prototype,
+//        or when a *function* among its values is overwritten (sites of calls remember the function itself).
+//    Objects that become prototypes, new classes and new objects don't move it.
+// 3. Nothing is remembered of integer keys, and of names that some kind on the way answers from its record (`length` of
+//    Arrays, `message` of Errors ...), nor of proxies and module namespaces.
+//
+// Two levels: the sites behind an instruction, then one table for all (agent.lookup_cache). Sites:
+//
+//     GetNamed      {shape, slot}                          an own data property
+//     PutNamed,     {shape, slot} {0, 0}                   overwrites an own writable property; never of a prototype
+//     DefineNamed   {shape, slot} {next shape, epoch}      the object gains the key and becomes one of the next shape
+//     GetMethod     {shape, epoch} the function's word     found on a prototype
+//                   {shape, 0}     an Integer: the slot    an own data property
+//
+// The interpreter does this:
+//
+//     if (const Value found = remembered_value(agent.heap, base, *site)) result = found;
+//     else result = TRY(get_named(agent, base, key, *site, gc));      // fills the site
+//
+//     if (!put_remembered(agent, base, value, site)) TRY(put_named(agent, base, key, value, strict, site, gc));
+//
+//     if (const Value method = remembered_method(agent, *frame.realm, base, site)) ...
+//     else TRY(get_method(agent, base, key, site, gc));
+
+#include "engine/bytecode/code.h"
+#include "engine/execution/realm.h"
+#include "engine/objects/object.h"
+
+namespace quor {
+
+/// The number of the shape that stands for a value, primitives included; 0: nothing may be remembered of it (yet).
+inline std::uint32_t site_shape(const Heap& heap, const RealmRecord& realm, Value base) {
+    if (base.is_ordinary_object()) [[likely]]
+        return heap[Index<ObjectRecord>(base)].shape.number();
+    const Index<ObjectShape> bare = realm.bare_shapes[std::uint8_t(base.tag())];
+    if (!bare || !base.is_object()) return bare.number();
+    const auto backing = *static_cast<const Index<ObjectRecord>*>(heap.record_address(base));
+    return backing ? heap[backing].shape.number() : bare.number();
+}
+
+/// The value of GetNamed's site; word 0 when it doesn't know.
+inline Value remembered_value(const Heap& heap, Value base, Site site) {
+    if (!base.is_ordinary_object()) return {};
+    const ObjectRecord& object = heap[Index<ObjectRecord>(base)];
+    return object.shape.number() == site.shape ? heap.slots.small(object.slots)[site.slot] : Value();
+}
+
+/// Writes as the sites of PutNamed and DefineNamed say; false when they don't know.
+inline bool put_remembered(Agent& agent, Value base, Value value, const Site* sites) {
+    if (!base.is_ordinary_object()) return false;
+    ObjectRecord& object = agent.heap.edit(Index<ObjectRecord>(base));
+    if (object.shape.number() != sites[0].shape) return false;
+    if (sites[1].shape) {
+        if (sites[1].slot != agent.prototype_epoch || sites[0].slot >= agent.heap.slots.capacity(object.slots))
+            return false;
+        object.shape = Index<ObjectShape>(sites[1].shape);
+    }
+    agent.heap.slots.small(object.slots)[sites[0].slot] = value;
+    return true;
+}
+
+/// The function of GetMethod's sites; word 0 when they don't know.
+inline Value remembered_method(const Agent& agent, const RealmRecord& realm, Value base, const Site* sites) {
+    const std::uint32_t shape = site_shape(agent.heap, realm, base);
+    if (!shape || shape != sites[0].shape) return {};
+    const Value method = std::bit_cast<Value>(sites[1]);
+    if (method.is_integer()) {
+        if (!base.is_ordinary_object()) return {};
+        return agent.heap.slots.small(agent.heap[Index<ObjectRecord>(base)].slots)[method.as_integer()];
+    }
+    return sites[0].slot == agent.prototype_epoch ? method : Value();
+}
+
+// The full operations, which also fill the site. `base` is neither undefined nor null.
+
+/// base.key
+ThrowOr<> get_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc);
+/// base.key = value. `strict`: a refusal throws.
+ThrowOr<void> put_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc);
+/// {key: value}: an own property of an object literal.
+void define_named(Agent& agent, Object object, PropertyKey key, Value value, Site* sites);
+/// base.key, to be called. Any value: the caller finds out whether it is a function.
+ThrowOr<> get_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
+
+/// The same as get() without a site: for computed keys.
+ThrowOr<> get_element(Agent& agent, Value base, PropertyKey key, Gc gc);
+
+/// The object's names are global names: their changes move `global_epoch` on in all realms (a name appears, disappears
+/// or changes its attributes; its value doesn't count).
+void hold_globals(Agent& agent, Index<ObjectRecord> object);
+
+}
