@@ -2,8 +2,9 @@
 
 // What the interpreter remembers about properties.
 //
-// The shape that stands for a value (site_shape) says all about its properties but their values: the kind of object, its
-// keys in order, their slots and attributes, its prototype. So an answer found once holds for every value of that shape:
+// The shape that stands for a value (site_shape) says all about its properties but their values: the kind of object,
+// its keys in order, their slots and attributes, its prototype. So an answer found once holds for every value of that
+// shape:
 //
 // 1. What an object has itself, (shape, key) -> slot, holds for ever. An own shape, which changes in place, gets a new
 //    number when a remembered slot moves, loses its key or changes its attributes.

@@ -55,8 +55,8 @@ struct ObjectShape {
     bool is_prototype : 1 = false;  // the object of this own shape is the prototype of something
     bool extensible : 1 = true;
     bool has_private_keys : 1 = false;
-    bool remembered : 1 = false;       // a site or the lookup cache knows a slot of this own shape
-    bool holds_globals : 1 = false;    // see hold_globals()
+    bool remembered : 1 = false;        // a site or the lookup cache knows a slot of this own shape
+    bool holds_globals : 1 = false;     // see hold_globals()
     std::uint32_t transition_hash = 0;  // under which Heap::shape_transitions has it; 0: not there
     std::uint32_t last_child = 0;       // a hint: the child that was asked for last
     /// Of a prototype's own shape: the first of the root shapes for that prototype. Of a root shape: the next one.
