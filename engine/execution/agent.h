@@ -59,6 +59,13 @@ public:
     /// stays.
     std::uint32_t prototype_epoch = 1;
 
+    /// The last places looked up in texts that aren't ASCII, see engine/values/text_position.cpp.
+    struct KnownPosition {
+        std::uint32_t string = 0, unit = 0, offset = 0;
+        std::uint64_t collections = 0;
+    };
+    mutable std::array<KnownPosition, 4> known_positions;
+
     /// Objects that a WeakRef answered in this job: kept alive until its end.
     std::vector<Value> kept_alive;
     std::vector<Index<RealmRecord>> realms;

@@ -1,0 +1,324 @@
+#include "engine/values/string.h"
+
+#include <sys/random.h>
+
+#include <cstdlib>
+
+#include "engine/values/convert.h"
+#include "support/number_text.h"
+#include "support/utf.h"
+
+namespace quor {
+
+namespace utf = quillmere::utf;
+
+namespace {
+
+// Texts of 17 to 256 bytes lie in the slot store; longer ones in blocks.
+constexpr std::size_t stored_bytes = 256;
+
+/// Seeded once per process: keys come from outside, and nobody shall prepare texts that collide.
+const std::uint64_t hash_seed = [] {
+    std::uint64_t seed = 0x9E3779B97F4A7C15;
+    if (getrandom(&seed, sizeof seed, GRND_NONBLOCK) != sizeof seed) seed ^= reinterpret_cast<std::uintptr_t>(&seed);
+    return seed;
+}();
+
+std::uint64_t mix(std::uint64_t a, std::uint64_t b) {
+    const auto product = static_cast<unsigned __int128>(a) * b;
+    return static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
+}
+
+/// Never 0, which means "not asked yet".
+std::uint32_t hash_bytes(std::string_view text) {
+    std::uint64_t hash = hash_seed ^ text.size();
+    std::uint64_t word;
+    while (text.size() >= 8) {
+        std::memcpy(&word, text.data(), 8);
+        hash = mix(hash ^ word, 0xD6E8FEB86659FD93);
+        text.remove_prefix(8);
+    }
+    word = 0;
+    std::memcpy(&word, text.data(), text.size());
+    hash = mix(hash ^ word, 0xA0761D6478BD642F);
+    const auto folded = static_cast<std::uint32_t>(hash ^ hash >> 32);
+    return folded ? folded : 1;
+}
+
+/// Whether a pair of surrogates comes together at the seam.
+bool joins_surrogates(std::string_view left, std::string_view right) {
+    return left.size() >= 3 && right.size() >= 3 && left[left.size() - 3] == '\xED' && right[0] == '\xED' &&
+           static_cast<unsigned char>(left[left.size() - 2]) - 0xA0u < 0x10 && static_cast<unsigned char>(right[1]) >= 0xB0;
+}
+
+TextBlock* make_block(Heap& heap, std::uint32_t capacity) {
+    auto* block = static_cast<TextBlock*>(std::malloc(sizeof(TextBlock) + capacity));
+    QUOR_CHECK(block != nullptr);
+    *block = {reinterpret_cast<char*>(block + 1), 0, 0, capacity, 0, &heap.owned_bytes};
+    heap.own(capacity);
+    return block;
+}
+
+/// A record for a text that is longer than an inline one, with its bytes yet to be written to `data`.
+String make_record(Agent& agent, std::size_t bytes, std::size_t units, char*& data) {
+    Heap& heap = agent.heap;
+    StringHeapData record;
+    record.bytes = static_cast<std::uint32_t>(bytes);
+    record.units = static_cast<std::uint32_t>(units);
+    if (bytes <= sizeof record.inline_text) {
+        const Index<StringHeapData> index = heap.make(std::move(record));
+        data = heap.edit(index).inline_text;
+        return String(index.word());
+    }
+    if (bytes <= stored_bytes) {
+        data = reinterpret_cast<char*>(heap.slots[heap.make_slots((bytes + 7) / 8)]);
+        record.block = nullptr;
+    } else {
+        record.block = make_block(heap, static_cast<std::uint32_t>(bytes));
+        record.block->end = record.block->capacity;
+        record.block->owners = 1;
+        data = record.block->data;
+    }
+    record.text = data;
+    return String(heap.make(std::move(record)).word());
+}
+
+}
+
+StringHeapData::StringHeapData(StringHeapData&& other) noexcept : StringHeapData() { *this = std::move(other); }
+
+StringHeapData& StringHeapData::operator=(StringHeapData&& other) noexcept {
+    this->~StringHeapData();
+    std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof *this);
+    other.bytes = other.units = other.hash = other.interned = 0;
+    return *this;
+}
+
+StringHeapData::~StringHeapData() {
+    if (bytes <= sizeof inline_text || !block || --block->owners > 0) return;
+    *block->owned_bytes -= block->capacity;
+    std::free(block);
+}
+
+String make_string(Agent& agent, std::string_view text) {
+    if (text.size() <= String::max_inline_bytes) return String(text);
+    char* data;
+    const String string = make_record(agent, text.size(), utf::is_ascii(text) ? text.size() : utf::utf16_length(text), data);
+    std::memcpy(data, text.data(), text.size());
+    return string;
+}
+
+String make_static_string(Agent& agent, std::string_view text) {
+    if (text.size() <= sizeof StringHeapData::inline_text) return make_string(agent, text);
+    StringHeapData record;
+    record.bytes = record.units = static_cast<std::uint32_t>(text.size());
+    record.text = text.data();
+    record.block = nullptr;
+    return String(agent.heap.make(std::move(record)).word());
+}
+
+String make_string_from_utf8(Agent& agent, std::string_view bytes) {
+    if (utf::is_ascii(bytes) || utf::is_valid_utf8(bytes)) return make_string(agent, bytes);
+    return make_string(agent, utf::to_valid_utf8(bytes));
+}
+
+std::string to_utf8(const Agent& agent, const String& string) {
+    const std::string_view text = text_of(agent, string);
+    return utf::is_ascii(text) ? std::string(text) : utf::to_well_formed(text);
+}
+
+String intern(Heap& heap, std::string_view text) {
+    if (text.size() <= String::max_inline_bytes) return String(text);
+    const std::uint32_t hash = hash_bytes(text);
+    const auto same = [&](std::uint32_t place) {
+        const StringHeapData& record = heap[Index<StringHeapData>(place)];
+        return record.hash == hash && std::string_view(record.data(), record.bytes) == text;
+    };
+    const std::uint32_t found = heap.interned_strings.find(hash, same);
+    if (found != quillmere::HashIndex::none) return String(Index<StringHeapData>(found).word());
+    StringHeapData record;
+    record.bytes = static_cast<std::uint32_t>(text.size());
+    record.units = static_cast<std::uint32_t>(utf::utf16_length(text));
+    record.hash = hash;
+    if (text.size() <= sizeof record.inline_text) {
+        std::memcpy(record.inline_text, text.data(), text.size());
+    } else if (text.size() <= stored_bytes) {
+        auto* data = reinterpret_cast<char*>(heap.slots[heap.make_slots((text.size() + 7) / 8)]);
+        std::memcpy(data, text.data(), text.size());
+        record.text = data, record.block = nullptr;
+    } else {
+        record.block = make_block(heap, record.bytes);
+        record.block->end = record.bytes, record.block->owners = 1;
+        std::memcpy(record.block->data, text.data(), text.size());
+        record.text = record.block->data;
+    }
+    const Index<StringHeapData> index = heap.make(std::move(record));
+    heap.edit(index).interned = index.number();
+    heap.interned_strings.insert(hash, index.number(), [&](std::uint32_t place) { return heap[Index<StringHeapData>(place)].hash; });
+    return String(index.word());
+}
+
+std::uint64_t hash_text(Heap& heap, const String& string) {
+    if (string.is_inline()) return mix(string.bits() ^ hash_seed, 0x9E3779B97F4A7C15);
+    StringHeapData& record = heap.edit(Index<StringHeapData>(string));
+    if (!record.hash) record.hash = hash_bytes({record.data(), record.bytes});
+    return record.hash;
+}
+
+std::strong_ordering compare_text(const Heap& heap, const String& left, const String& right) {
+    const std::string_view a = text_of(heap, left), b = text_of(heap, right);
+    std::size_t at = std::ranges::mismatch(a, b).in1 - a.begin();
+    if (at == std::min(a.size(), b.size())) return a.size() <=> b.size();
+    // Bytes are in the order of code points. That is the order of UTF-16 units too, up to U+D7FF.
+    const auto x = static_cast<unsigned char>(a[at]), y = static_cast<unsigned char>(b[at]);
+    while ((static_cast<unsigned char>(a[at]) & 0xC0) == 0x80) --at;
+    if (static_cast<unsigned char>(a[at]) < 0xED && static_cast<unsigned char>(b[at]) < 0xED) return x <=> y;
+    const auto two_points = [at](std::string_view text) {
+        std::size_t end = at;
+        for (int count = 0; count < 2 && end < text.size(); ++count) utf::next(text, end);
+        return utf::to_utf16(text.substr(at, end - at));
+    };
+    return two_points(a) <=> two_points(b);
+}
+
+std::uint32_t utf16_length(const Agent& agent, const String& string) {
+    if (!string.is_inline()) return agent.heap[Index<StringHeapData>(string)].units;
+    return static_cast<std::uint32_t>(utf::utf16_length(text_of(agent, string)));
+}
+
+ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
+    const std::string_view a = text_of(agent, left), b = text_of(agent, right);
+    if (a.empty()) return right;
+    if (b.empty()) return left;
+    const std::size_t total = a.size() + b.size();
+    if (total > max_string_bytes) [[unlikely]] return agent.throw_allocation_exception();
+    if (joins_surrogates(a, b)) [[unlikely]] {
+        std::string text(a);
+        utf::append_text(text, b);
+        return make_string(agent, text);
+    }
+    char* data;
+    if (total <= stored_bytes) {
+        if (total <= String::max_inline_bytes) {
+            char joined[String::max_inline_bytes];
+            std::memcpy(joined, a.data(), a.size());
+            std::memcpy(joined + a.size(), b.data(), b.size());
+            return String(std::string_view(joined, total));
+        }
+        const std::size_t units = utf16_length(agent, left) + utf16_length(agent, right);
+        // Making the record moves no other one, but the bytes of inline strings lie in `left` and `right` themselves.
+        const String string = make_record(agent, total, units, data);
+        std::memcpy(data, a.data(), a.size());
+        std::memcpy(data + a.size(), b.data(), b.size());
+        return string;
+    }
+    // Where one side ends (or begins) the text in use of its block, the other side is written behind (or before) it.
+    const auto block_of = [&](const String& string) {
+        return string.is_inline() || agent.heap[Index<StringHeapData>(string)].bytes <= stored_bytes ? nullptr : agent.heap[Index<StringHeapData>(string)].block;
+    };
+    StringHeapData record;
+    record.bytes = static_cast<std::uint32_t>(total);
+    record.units = utf16_length(agent, left) + utf16_length(agent, right);
+    TextBlock* block = block_of(left);
+    if (block && a.data() + a.size() == block->data + block->end && block->capacity - block->end >= b.size()) {
+        std::memcpy(block->data + block->end, b.data(), b.size());
+        block->end += static_cast<std::uint32_t>(b.size());
+        record.text = a.data();
+    } else if ((block = block_of(right)) && b.data() == block->data + block->begin && block->begin >= a.size()) {
+        block->begin -= static_cast<std::uint32_t>(a.size());
+        std::memcpy(block->data + block->begin, a.data(), a.size());
+        record.text = block->data + block->begin;
+    } else {
+        // A new block has its room where the shorter part came from: more of it will follow there.
+        const auto capacity = static_cast<std::uint32_t>(std::min<std::size_t>(total * 2, max_string_bytes));
+        block = make_block(agent.heap, capacity);
+        block->begin = a.size() < b.size() ? capacity - record.bytes : 0;
+        block->end = block->begin + record.bytes;
+        std::memcpy(block->data + block->begin, a.data(), a.size());
+        std::memcpy(block->data + block->begin + a.size(), b.data(), b.size());
+        record.text = block->data + block->begin;
+    }
+    record.block = block;
+    ++block->owners;
+    return String(agent.heap.make(std::move(record)).word());
+}
+
+std::optional<std::int64_t> parse_integer_key(std::string_view text) {
+    const bool negative = text.starts_with('-');
+    const std::string_view digits = text.substr(negative);
+    if (digits.empty() || digits.size() > 16 || (digits[0] == '0' && text.size() > 1)) return std::nullopt;
+    std::int64_t value = 0;
+    for (const char digit : digits) {
+        if (digit < '0' || digit > '9') return std::nullopt;
+        value = value * 10 + (digit - '0');
+    }
+    if (value > Value::max_integer) return std::nullopt;
+    return negative ? -value : value;
+}
+
+PropertyKey to_key(Heap& heap, const String& string) {
+    const std::string_view text = text_of(heap, string);
+    if (!text.empty() && text[0] <= '9' && text[0] >= '-') {
+        if (const auto integer = parse_integer_key(text)) return PropertyKey::integer(*integer);
+    }
+    if (string.is_inline()) return PropertyKey(string);
+    StringHeapData& record = heap.edit(Index<StringHeapData>(string));
+    if (!record.interned) {
+        // The string itself becomes the interned one, unless there is another with its text.
+        const auto hash = static_cast<std::uint32_t>(hash_text(heap, string));
+        const std::uint32_t found = heap.interned_strings.find(hash, [&](std::uint32_t place) {
+            const StringHeapData& other = heap[Index<StringHeapData>(place)];
+            return other.hash == hash && std::string_view(other.data(), other.bytes) == text;
+        });
+        if (found == quillmere::HashIndex::none) {
+            record.interned = string.index();
+            heap.interned_strings.insert(hash, string.index(), [&](std::uint32_t place) { return heap[Index<StringHeapData>(place)].hash; });
+        } else {
+            record.interned = found;
+        }
+    }
+    return PropertyKey(Word(Tag::String, record.interned));
+}
+
+PropertyKey to_key(Heap& heap, std::string_view text) {
+    if (const auto integer = parse_integer_key(text)) return PropertyKey::integer(*integer);
+    return PropertyKey(intern(heap, text));
+}
+
+String key_text(Agent& agent, PropertyKey key) {
+    if (key.is_integer()) return number_string(agent, key.value());
+    if (key.is_symbol()) {
+        const Value description = agent.heap[Index<SymbolHeapData>(key)].description;
+        return description.is_string() ? String(description) : String();
+    }
+    if (key.is_private()) return String(agent.heap[Index<PrivateNameHeapData>(key)].description);
+    return String(key);
+}
+
+Value make_symbol(Agent& agent, Value description) {
+    return Value(agent.heap.make(SymbolHeapData{description, agent.heap.next_symbol_hash++}).word());
+}
+
+void TextBuilder::add(std::string_view wtf8) {
+    if (too_long()) return;
+    if (joins_surrogates(text_, wtf8)) {
+        utf::append_text(text_, wtf8);
+    } else {
+        text_ += wtf8;
+    }
+}
+
+void TextBuilder::add_unit(char16_t unit) {
+    if (unit < 0x80) {
+        text_ += static_cast<char>(unit);
+    } else {
+        utf::append_unit(text_, unit);
+    }
+}
+
+ThrowOr<String> TextBuilder::finish(Agent& agent) {
+    if (too_long()) return agent.throw_allocation_exception();
+    return make_string(agent, text_);
+}
+
+}

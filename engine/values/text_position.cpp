@@ -1,0 +1,117 @@
+// UTF-16 indexes in WTF-8 texts. In ASCII texts, which nearly all are, index and byte offset are the same number. In the
+// others the agent remembers the last place of a few texts, so that a loop over charCodeAt takes linear time.
+
+#include "engine/values/string.h"
+#include "support/utf.h"
+
+namespace quor {
+
+namespace utf = quillmere::utf;
+
+namespace {
+
+struct Place {
+    std::size_t unit = 0, offset = 0;  // the start of a code point
+};
+
+std::size_t point_bytes(std::string_view text, std::size_t offset) {
+    const auto lead = static_cast<unsigned char>(text[offset]);
+    return lead < 0x80 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+}
+void step(std::string_view text, Place& place) {
+    const std::size_t bytes = point_bytes(text, place.offset);
+    place.offset += bytes, place.unit += bytes == 4 ? 2 : 1;
+}
+void step_back(std::string_view text, Place& place) {
+    do --place.offset;
+    while ((static_cast<unsigned char>(text[place.offset]) & 0xC0) == 0x80);
+    place.unit -= point_bytes(text, place.offset) == 4 ? 2 : 1;
+}
+
+/// The last code point start that is not behind the wanted place, walked to from the nearest known one.
+Place find(const Agent& agent, const String& string, std::string_view text, std::size_t wanted, std::size_t Place::*by) {
+    Place place;
+    Agent::KnownPosition* known = nullptr;
+    if (!string.is_inline()) {
+        known = &agent.known_positions[string.index() % agent.known_positions.size()];
+        if (known->string != string.index() || known->collections != agent.heap.collections) {
+            *known = {string.index(), 0, 0, agent.heap.collections};
+        }
+        if (const Place last{known->unit, known->offset}; wanted > last.*by / 2) place = last;
+    }
+    while (place.*by > wanted) step_back(text, place);
+    for (Place next = place; next.offset < text.size(); place = next) {
+        step(text, next);
+        if (next.*by > wanted) break;
+    }
+    if (known) known->unit = static_cast<std::uint32_t>(place.unit), known->offset = static_cast<std::uint32_t>(place.offset);
+    return place;
+}
+
+bool is_ascii(const Agent& agent, const String& string) {
+    return string.is_inline() ? utf::is_ascii(text_of(agent, string)) : agent.heap[Index<StringHeapData>(string)].is_ascii();
+}
+
+}
+
+std::size_t offset_of(const Agent& agent, const String& string, std::size_t unit) {
+    const std::string_view text = text_of(agent, string);
+    if (is_ascii(agent, string)) return std::min(unit, text.size());
+    const Place place = find(agent, string, text, unit, &Place::unit);
+    return place.unit < unit && place.offset < text.size() ? place.offset + 2 : place.offset;
+}
+
+std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset) {
+    if (is_ascii(agent, string)) return offset;
+    const Place place = find(agent, string, text_of(agent, string), offset, &Place::offset);
+    return place.unit + (place.offset < offset);
+}
+
+char16_t unit_at(const Agent& agent, const String& string, std::uint32_t index) {
+    const std::string_view text = text_of(agent, string);
+    if (is_ascii(agent, string)) return static_cast<unsigned char>(text[index]);
+    const Place place = find(agent, string, text, index, &Place::unit);
+    std::size_t offset = place.offset;
+    const char32_t point = utf::next(text, offset);
+    if (point < 0x10000) return static_cast<char16_t>(point);
+    return static_cast<char16_t>(place.unit < index ? 0xDC00 | (point & 0x3FF) : 0xD7C0 + (point >> 10));
+}
+
+String unit_string(char16_t unit) {
+    std::string text;
+    utf::append(text, unit);
+    return String(std::string_view(text));
+}
+
+String slice(Agent& agent, const String& string, std::size_t from, std::size_t to) {
+    const std::string_view text = text_of(agent, string);
+    if (from >= to) return String();
+    if (from == 0 && to == text.size()) return string;
+    const auto splits_pair = [&](std::size_t offset) {
+        return offset < text.size() && (static_cast<unsigned char>(text[offset]) & 0xC0) == 0x80;
+    };
+    if (!splits_pair(from) && !splits_pair(to)) {
+        const std::string_view part = text.substr(from, to - from);
+        if (part.size() <= String::max_inline_bytes) return String(part);
+        return make_string(agent, part);
+    }
+    std::string part;
+    const auto half = [&](std::size_t offset, bool second) {
+        std::size_t start = offset - 2;
+        const char32_t point = utf::next(text, start);
+        utf::append(part, second ? 0xDC00 | (point & 0x3FF) : 0xD7C0 + (point >> 10));
+    };
+    if (splits_pair(from)) half(from, true), from += 2;
+    const bool ends_inside = splits_pair(to);
+    if (const std::size_t end = ends_inside ? to - 2 : to; from < end) utf::append_text(part, text.substr(from, end - from));
+    if (ends_inside) half(to, false);
+    return make_string(agent, part);
+}
+
+String substring(Agent& agent, const String& string, std::size_t from_unit, std::size_t to_unit) {
+    if (from_unit >= to_unit) return String();
+    const std::size_t from = offset_of(agent, string, from_unit);
+    return slice(agent, string, from, offset_of(agent, string, to_unit));
+}
+
+}
