@@ -82,8 +82,9 @@ ThrowOr<> add_signed(Agent& agent, Value left, Value right, bool subtract) {
     if (longer.size() == 0) return inline_bigint(0);
     if (a.negative == b_negative) {
         if (std::max(a.bits(), b.bits()) >= max_bigint_bits) return too_large(agent);
-        result.back() = shorter.size() ? mpn_add(result.data(), longer.data(), longer.size(), shorter.data(), shorter.size())
-                                       : (mpn_copyi(result.data(), longer.data(), longer.size()), 0);
+        result.back() = shorter.size()
+                            ? mpn_add(result.data(), longer.data(), longer.size(), shorter.data(), shorter.size())
+                            : (mpn_copyi(result.data(), longer.data(), longer.size()), 0);
     } else if (shorter.size()) {
         mpn_sub(result.data(), longer.data(), longer.size(), shorter.data(), shorter.size());
     } else {
@@ -207,7 +208,9 @@ std::optional<Value> parse(Agent& agent, std::string_view digits, int radix) {
     values.reserve(digits.size());
     for (const char character : digits) {
         const int lower = character | 0x20;
-        const int digit = character >= '0' && character <= '9' ? character - '0' : lower >= 'a' && lower <= 'z' ? lower - 'a' + 10 : 99;
+        const int digit = character >= '0' && character <= '9' ? character - '0'
+                          : lower >= 'a' && lower <= 'z'       ? lower - 'a' + 10
+                                                               : 99;
         if (digit >= radix) return std::nullopt;
         values += static_cast<char>(digit);
     }
@@ -215,7 +218,8 @@ std::optional<Value> parse(Agent& agent, std::string_view digits, int radix) {
     values.erase(0, std::min(values.find_first_not_of('\0'), values.size()));
     if (values.empty()) return inline_bigint(0);
     Limbs limbs(values.size() * std::bit_width(unsigned(radix)) / 64 + 2);
-    limbs.resize(mpn_set_str(limbs.data(), reinterpret_cast<const unsigned char*>(values.data()), values.size(), radix));
+    limbs.resize(
+        mpn_set_str(limbs.data(), reinterpret_cast<const unsigned char*>(values.data()), values.size(), radix));
     return make(agent, std::move(limbs), false);
 }
 
@@ -277,7 +281,8 @@ int compare_to_double(const Heap& heap, Value left, double right) {
     if (std::isinf(magnitude)) return -sign;
     int exponent;
     std::frexp(magnitude, &exponent);  // 2^(exponent-1) <= magnitude < 2^exponent
-    if (a.bits() != static_cast<std::size_t>(exponent)) return a.bits() < static_cast<std::size_t>(exponent) ? -sign : sign;
+    if (a.bits() != static_cast<std::size_t>(exponent))
+        return a.bits() < static_cast<std::size_t>(exponent) ? -sign : sign;
     const double whole = std::trunc(magnitude);
     for (std::size_t i = a.size(); i-- > 0;) {
         const std::uint64_t limb = wrap(std::trunc(std::ldexp(whole, -static_cast<int>(i) * 64)));
@@ -302,7 +307,8 @@ ThrowOr<> subtract(Agent& agent, Value left, Value right) {
 }
 
 ThrowOr<> multiply(Agent& agent, Value left, Value right) {
-    if (is_inline(left) && is_inline(right)) return from(agent, static_cast<__int128>(inline_value(left)) * inline_value(right));
+    if (is_inline(left) && is_inline(right))
+        return from(agent, static_cast<__int128>(inline_value(left)) * inline_value(right));
     const Magnitude a(agent.heap, left), b(agent.heap, right);
     if (a.bits() + b.bits() > max_bigint_bits) return too_large(agent);
     return make(agent, multiply_magnitudes(a.limbs, b.limbs), a.negative != b.negative);
@@ -331,7 +337,8 @@ ThrowOr<> exponentiate(Agent& agent, Value left, Value right) {
     const Magnitude base(agent.heap, left), power(agent.heap, right);
     const bool odd = power.size() && power.limbs[0] & 1;
     if (power.size() == 0) return inline_bigint(1);
-    if (base.size() == 0 || base.bits() == 1) return inline_bigint(base.size() == 0 ? 0 : base.negative && odd ? -1 : 1);
+    if (base.size() == 0 || base.bits() == 1)
+        return inline_bigint(base.size() == 0 ? 0 : base.negative && odd ? -1 : 1);
     if (power.bits() > 32) return agent.throw_range_error("exponent over bounds");
     const std::uint64_t exponent = power.limbs[0];
     if ((base.bits() - 1) * exponent >= max_bigint_bits) return too_large(agent);

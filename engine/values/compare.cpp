@@ -36,7 +36,8 @@ bool strictly_equal_slow(const Heap& heap, Value left, Value right) {
     if (left.tag() == Tag::Number) return right.tag() == Tag::Number && number_of(heap, left) == number_of(heap, right);
     if (left.tag() == Tag::BigInt) return right.tag() == Tag::BigInt && bigint::equal(heap, left, right);
     // 0 and -0 are two words.
-    return left.is_number() && right.is_number() && left.as_inline_number() == 0 && right.tag() != Tag::Number && right.as_inline_number() == 0;
+    return left.is_number() && right.is_number() && left.as_inline_number() == 0 && right.tag() != Tag::Number &&
+           right.as_inline_number() == 0;
 }
 
 bool SameValue(const Heap& heap, Value left, Value right) {
@@ -122,7 +123,8 @@ ThrowOr<Order> IsLessThan(Agent& agent, Value left, Value right, bool left_first
     left = TRY(primitive_to_numeric(agent, left));
     right = TRY(primitive_to_numeric(agent, right));
     if (left.is_bigint() && right.is_bigint()) return order_of(bigint::compare(agent.heap, left, right) <=> 0);
-    if (!left.is_bigint() && !right.is_bigint()) return order_of(number_of(agent.heap, left), number_of(agent.heap, right));
+    if (!left.is_bigint() && !right.is_bigint())
+        return order_of(number_of(agent.heap, left), number_of(agent.heap, right));
     const double number = number_of(agent.heap, left.is_bigint() ? right : left);
     if (number != number) return Order::Unordered;
     if (left.is_bigint()) return order_of(bigint::compare_to_double(agent.heap, left, number) <=> 0);

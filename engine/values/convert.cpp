@@ -141,7 +141,8 @@ ThrowOr<double> ToLength(Agent& agent, Value value, Gc gc) {
 
 ThrowOr<double> ToIndex(Agent& agent, Value value, Gc gc) {
     const double index = TRY(ToIntegerOrInfinity(agent, value, gc));
-    if (index < 0 || index > static_cast<double>(Value::max_integer)) return agent.throw_range_error("Index is out of range");
+    if (index < 0 || index > static_cast<double>(Value::max_integer))
+        return agent.throw_range_error("Index is out of range");
     return index;
 }
 

@@ -48,7 +48,8 @@ std::uint32_t hash_bytes(std::string_view text) {
 /// Whether a pair of surrogates comes together at the seam.
 bool joins_surrogates(std::string_view left, std::string_view right) {
     return left.size() >= 3 && right.size() >= 3 && left[left.size() - 3] == '\xED' && right[0] == '\xED' &&
-           static_cast<unsigned char>(left[left.size() - 2]) - 0xA0u < 0x10 && static_cast<unsigned char>(right[1]) >= 0xB0;
+           static_cast<unsigned char>(left[left.size() - 2]) - 0xA0u < 0x10 &&
+           static_cast<unsigned char>(right[1]) >= 0xB0;
 }
 
 TextBlock* make_block(Heap& heap, std::uint32_t capacity) {
@@ -103,7 +104,8 @@ StringHeapData::~StringHeapData() {
 String make_string(Agent& agent, std::string_view text) {
     if (text.size() <= String::max_inline_bytes) return String(text);
     char* data;
-    const String string = make_record(agent, text.size(), utf::is_ascii(text) ? text.size() : utf::utf16_length(text), data);
+    const String string =
+        make_record(agent, text.size(), utf::is_ascii(text) ? text.size() : utf::utf16_length(text), data);
     std::memcpy(data, text.data(), text.size());
     return string;
 }
@@ -154,7 +156,8 @@ String intern(Heap& heap, std::string_view text) {
     }
     const Index<StringHeapData> index = heap.make(std::move(record));
     heap.edit(index).interned = index.number();
-    heap.interned_strings.insert(hash, index.number(), [&](std::uint32_t place) { return heap[Index<StringHeapData>(place)].hash; });
+    heap.interned_strings.insert(hash, index.number(),
+                                 [&](std::uint32_t place) { return heap[Index<StringHeapData>(place)].hash; });
     return String(index.word());
 }
 
@@ -191,7 +194,8 @@ ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
     if (a.empty()) return right;
     if (b.empty()) return left;
     const std::size_t total = a.size() + b.size();
-    if (total > max_string_bytes) [[unlikely]] return agent.throw_allocation_exception();
+    if (total > max_string_bytes) [[unlikely]]
+        return agent.throw_allocation_exception();
     if (joins_surrogates(a, b)) [[unlikely]] {
         std::string text(a);
         utf::append_text(text, b);
@@ -214,7 +218,9 @@ ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
     }
     // Where one side ends (or begins) the text in use of its block, the other side is written behind (or before) it.
     const auto block_of = [&](const String& string) {
-        return string.is_inline() || agent.heap[Index<StringHeapData>(string)].bytes <= stored_bytes ? nullptr : agent.heap[Index<StringHeapData>(string)].block;
+        return string.is_inline() || agent.heap[Index<StringHeapData>(string)].bytes <= stored_bytes
+                   ? nullptr
+                   : agent.heap[Index<StringHeapData>(string)].block;
     };
     StringHeapData record;
     record.bytes = static_cast<std::uint32_t>(total);
@@ -272,7 +278,8 @@ PropertyKey to_key(Heap& heap, const String& string) {
         });
         if (found == quillmere::HashIndex::none) {
             record.interned = string.index();
-            heap.interned_strings.insert(hash, string.index(), [&](std::uint32_t place) { return heap[Index<StringHeapData>(place)].hash; });
+            heap.interned_strings.insert(hash, string.index(),
+                                         [&](std::uint32_t place) { return heap[Index<StringHeapData>(place)].hash; });
         } else {
             record.interned = found;
         }

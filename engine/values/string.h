@@ -17,7 +17,7 @@ struct TextBlock {
     char* data = nullptr;
     std::uint32_t begin = 0, end = 0, capacity = 0;  // the text in use is [begin, end)
     std::uint32_t owners = 0;
-    std::int64_t* owned_bytes = nullptr;             // the heap's count
+    std::int64_t* owned_bytes = nullptr;  // the heap's count
 };
 
 struct StringHeapData {

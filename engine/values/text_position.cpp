@@ -1,5 +1,5 @@
-// UTF-16 indexes in WTF-8 texts. In ASCII texts, which nearly all are, index and byte offset are the same number. In the
-// others the agent remembers the last place of a few texts, so that a loop over charCodeAt takes linear time.
+// UTF-16 indexes in WTF-8 texts. In ASCII texts, which nearly all are, index and byte offset are the same number. In
+// the others the agent remembers the last place of a few texts, so that a loop over charCodeAt takes linear time.
 
 #include "engine/values/string.h"
 #include "support/utf.h"
@@ -29,7 +29,8 @@ void step_back(std::string_view text, Place& place) {
 }
 
 /// The last code point start that is not behind the wanted place, walked to from the nearest known one.
-Place find(const Agent& agent, const String& string, std::string_view text, std::size_t wanted, std::size_t Place::*by) {
+Place find(const Agent& agent, const String& string, std::string_view text, std::size_t wanted,
+           std::size_t Place::*by) {
     Place place;
     Agent::KnownPosition* known = nullptr;
     if (!string.is_inline()) {
@@ -44,12 +45,14 @@ Place find(const Agent& agent, const String& string, std::string_view text, std:
         step(text, next);
         if (next.*by > wanted) break;
     }
-    if (known) known->unit = static_cast<std::uint32_t>(place.unit), known->offset = static_cast<std::uint32_t>(place.offset);
+    if (known)
+        known->unit = static_cast<std::uint32_t>(place.unit), known->offset = static_cast<std::uint32_t>(place.offset);
     return place;
 }
 
 bool is_ascii(const Agent& agent, const String& string) {
-    return string.is_inline() ? utf::is_ascii(text_of(agent, string)) : agent.heap[Index<StringHeapData>(string)].is_ascii();
+    return string.is_inline() ? utf::is_ascii(text_of(agent, string))
+                              : agent.heap[Index<StringHeapData>(string)].is_ascii();
 }
 
 }
@@ -103,7 +106,8 @@ String slice(Agent& agent, const String& string, std::size_t from, std::size_t t
     };
     if (splits_pair(from)) half(from, true), from += 2;
     const bool ends_inside = splits_pair(to);
-    if (const std::size_t end = ends_inside ? to - 2 : to; from < end) utf::append_text(part, text.substr(from, end - from));
+    if (const std::size_t end = ends_inside ? to - 2 : to; from < end)
+        utf::append_text(part, text.substr(from, end - from));
     if (ends_inside) half(to, false);
     return make_string(agent, part);
 }
