@@ -26,11 +26,18 @@ constexpr Word environment_header(Slots outer, EnvironmentKind kind) {
                            std::uint64_t(Tag::Environment));
 }
 inline Slots outer_environment(const Heap& heap, Slots environment) {
-    return Slots(heap.slots.small(environment)->index());
+    return Slots(heap.slots[environment]->index());
 }
 inline EnvironmentKind environment_kind(const Heap& heap, Slots environment) {
-    return static_cast<EnvironmentKind>(heap.slots.small(environment)->bits() >> 8 & 0xFF);
+    return static_cast<EnvironmentKind>(heap.slots[environment]->bits() >> 8 & 0xFF);
 }
+/// What slot 1 of a Named environment holds: the scope whose names its variables have.
+constexpr Value scope_info(std::uint32_t source_code, std::uint32_t scope) {
+    return Value::from_bits(std::uint64_t{source_code} << 32 | std::uint64_t{scope} << 8 |
+                            std::uint64_t(Tag::SourceCode));
+}
+constexpr std::uint32_t scope_of(Value info) { return info.bits() >> 8 & 0xFFFFFF; }
+
 /// The first slot that holds a variable.
 constexpr std::uint32_t first_variable(bool named) { return named ? 3 : 1; }
 

@@ -118,7 +118,7 @@ private:
             const Word word = queue_[next_];
             if (word.tag() == Tag::Environment) {
                 const Slots environment(word.index());
-                const Value* value = heap_.slots.small(environment);
+                const Value* value = heap_.slots[environment];
                 for (const Value* end = value + heap_.slots.capacity(environment); value < end; ++value) add(*value);
             } else {
                 with_record(heap_, word, [&](auto& record) { record.for_each_handle(*this); });
@@ -142,6 +142,10 @@ private:
             case Op::PutNamed:
             case Op::DefineNamed:
                 if (dead(site[0].shape) || dead(site[1].shape)) site[0] = site[1] = {};
+                break;
+            case Op::GetPrivate:
+            case Op::PutPrivate:
+                if (dead(site->shape)) site[0] = site[1] = {};
                 break;
             case Op::GetMethod:
                 if (dead(site->shape) || !is_alive(std::bit_cast<Word>(site[1]))) site[0] = site[1] = {};
@@ -168,7 +172,8 @@ public:
 
     void operator()(Word& handle) {
         if (!Value(handle).is_record() || handle.tag() == Tag::Environment) return;
-        handle = Word(handle.tag(), heap_.pool_of(handle.tag()).renumber(handle.index()));
+        const std::uint32_t moved = heap_.pool_of(handle.tag()).renumber(handle.index());
+        handle = Word::from_bits(std::uint64_t{moved} << 32 | std::uint32_t(handle.bits()));  // see scope_info()
     }
     template <class Record>
     void operator()(Index<Record>& index) {
