@@ -25,9 +25,7 @@ constexpr Word environment_header(Slots outer, EnvironmentKind kind) {
     return Word::from_bits(std::uint64_t{outer.number()} << 32 | std::uint64_t(kind) << 8 |
                            std::uint64_t(Tag::Environment));
 }
-inline Slots outer_environment(const Heap& heap, Slots environment) {
-    return Slots(heap.slots[environment]->index());
-}
+inline Slots outer_environment(const Heap& heap, Slots environment) { return Slots(heap.slots[environment]->index()); }
 inline EnvironmentKind environment_kind(const Heap& heap, Slots environment) {
     return static_cast<EnvironmentKind>(heap.slots[environment]->bits() >> 8 & 0xFF);
 }
