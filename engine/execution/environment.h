@@ -36,6 +36,14 @@ constexpr Value scope_info(std::uint32_t source_code, std::uint32_t scope) {
 }
 constexpr std::uint32_t scope_of(Value info) { return info.bits() >> 8 & 0xFFFFFF; }
 
+/// What the slot of an import holds: the environment of the exporting module and the variable's slot there.
+constexpr Word import_reference(Slots environment, std::uint32_t slot) {
+    return Word::from_bits(std::uint64_t{environment.number()} << 32 | std::uint64_t{slot} << 8 |
+                           std::uint64_t(Tag::Environment));
+}
+constexpr std::uint32_t imported_slot(Word reference) {
+    return static_cast<std::uint32_t>(reference.bits() >> 8 & 0xFFFFFF);
+}
 /// The first slot that holds a variable.
 constexpr std::uint32_t first_variable(bool named) { return named ? 3 : 1; }
 

@@ -80,6 +80,7 @@ void Analyser::refer(Identifier& name, bool write) {
     name.next = symbol.first_reference;
     name.dynamic = binding.dynamic_scopes != dynamic_scopes_ || (options_.eval.direct && symbol.home == Home::Global);
     symbol.first_reference = &name;
+    if (name.dynamic) scopes_[symbol.scope].named = true;
     symbol.written |= write;
     const bool closure = binding.function != frame_->function->id;
     if ((closure || name.dynamic) && symbol.home == Home::Stack) symbol.home = Home::Environment;
@@ -128,7 +129,7 @@ SymbolId Analyser::hidden(SymbolId Function::*binding, NameId name) {
 /// A direct eval sees every name around it, and what `this`, `new.target` and `super` mean there.
 void Analyser::see_direct_eval() {
     for (ScopeId scope = scope_; scope && !scopes_[scope].direct_eval; scope = scopes_[scope].parent) {
-        scopes_[scope].direct_eval = true;
+        scopes_[scope].direct_eval = scopes_[scope].named = true;
     }
     hidden(&Function::this_symbol, name_this);
     const FunctionKind kind = frame_->home->function->kind;

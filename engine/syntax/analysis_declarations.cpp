@@ -227,6 +227,7 @@ void Analyser::bind(BindingIdentifier& name, Binds binds) {
     }
     name.dynamic = bindings_[name.symbol].dynamic_scopes != dynamic_scopes_ ||
                    (symbol.home == Home::Global && options_.eval.direct);
+    if (name.dynamic) scopes_[symbol.scope].named = true;
     if (name.dynamic && symbol.home == Home::Stack) symbol.home = Home::Environment;
 }
 

@@ -48,7 +48,12 @@ Class* Parser::parse_class_rest(std::uint32_t start, BindingIdentifier* name) {
     expect_close(Token::BraceClose, opened);
     definition->elements = elements.list();
     definition->span = {start, lexer_.previous_end};
-    if (definition->constructor) definition->constructor->span = definition->span;
+    if (!definition->constructor) {
+        definition->constructor = new_function(
+            definition->heritage ? FunctionKind::DerivedConstructor : FunctionKind::Constructor, start);
+        definition->constructor->strict = definition->constructor->is_default = true;
+    }
+    definition->constructor->span = definition->span;
 
     Items<ClassElement*> fields(*this);
     for (const bool is_static : {false, true}) {

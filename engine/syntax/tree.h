@@ -186,6 +186,7 @@ struct Function {
     FunctionKind kind;
     bool async = false, generator = false;
     bool strict = false;
+    bool is_default = false;                    // the constructor that a class has by itself
     bool expression_body = false;               // body[0] is a Return
     bool simple_parameters = true, parameter_expressions = false, duplicate_parameters = false;
     // Set while parsing; arrows pass them outward, functions do not.
@@ -219,7 +220,7 @@ struct PrivateName { NameId name; enum Type : std::uint8_t { Field, Method, Gett
 struct Class {
     BindingIdentifier* self = nullptr;          // the name inside the class body
     Expression* heritage = nullptr;
-    Function* constructor = nullptr;            // null: the default one
+    Function* constructor = nullptr;            // the parser makes the one that is left out: Function::is_default
     List<ClassElement*> elements;               // in source order, without the constructor
     Function* fields = nullptr;                 // null: none
     Function* statics = nullptr;                // null: none
