@@ -128,7 +128,7 @@ void Analyser::class_definition(Class& definition) {
     }
 
     if (definition.self) initialise(definition.self->symbol);
-    if (definition.constructor) function(*definition.constructor);
+    if (!definition.constructor->is_default) function(*definition.constructor);
     for (ClassElement* element : definition.elements) {
         const bool method = element->type != ClassElement::Field && element->type != ClassElement::StaticBlock;
         if (method) function(*element->value->as<FunctionExpression>().function);
