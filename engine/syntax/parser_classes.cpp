@@ -49,8 +49,8 @@ Class* Parser::parse_class_rest(std::uint32_t start, BindingIdentifier* name) {
     definition->elements = elements.list();
     definition->span = {start, lexer_.previous_end};
     if (!definition->constructor) {
-        definition->constructor = new_function(
-            definition->heritage ? FunctionKind::DerivedConstructor : FunctionKind::Constructor, start);
+        definition->constructor =
+            new_function(definition->heritage ? FunctionKind::DerivedConstructor : FunctionKind::Constructor, start);
         definition->constructor->strict = definition->constructor->is_default = true;
     }
     definition->constructor->span = definition->span;
