@@ -281,6 +281,7 @@ private:
 
     Statement* parse_statement_item();  // StatementListItem: also declarations
     Statement* parse_statement();       // Statement
+    Statement* parse_substatement();
     Statement* parse_if_branch();
     Statement* parse_loop_body();
     Block* parse_block();

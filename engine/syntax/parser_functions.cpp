@@ -164,6 +164,7 @@ Expression* Parser::parse_arrow(std::uint32_t start, List<Expression*> parameter
         }
         function->parameters = items.list();
         finish_parameters(function, context_.first_binding);
+        context_.await_reserved = module_;
         next();
         if (at(Token::BraceOpen)) {
             parse_function_body(function);

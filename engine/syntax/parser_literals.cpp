@@ -1,6 +1,7 @@
 // Primary expressions: literals, names, parentheses and what may be the head of an arrow function.
 
 #include "engine/syntax/parser.h"
+#include "support/regex/regex.h"
 
 namespace quor::syntax {
 
@@ -310,6 +311,12 @@ Expression* Parser::parse_regular_expression() {
     const auto [pattern, flags] = lexer_.regular_expression();
     const Span span = lexer_.current.span;
     if (at(Token::Invalid)) return unexpected();
+    if (const auto letters = quillmere::regex::parse_flags(flags); !letters) {
+        report({span.end - static_cast<std::uint32_t>(flags.size()), span.end}, "Invalid regular expression flags");
+    } else if (const auto error = quillmere::regex::check(pattern, *letters)) {
+        const std::uint32_t place = span.start + 1 + static_cast<std::uint32_t>(error->offset);
+        report({place, place + 1}, "Invalid regular expression: " + error->message);
+    }
     const NameId pattern_name = source_.names.intern(pattern), flags_name = source_.names.intern(flags);
     next();
     return make<RegExpLiteral>(Kind::RegExpLiteral, span.start, pattern_name, flags_name);

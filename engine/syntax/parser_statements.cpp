@@ -192,9 +192,18 @@ Expression* Parser::parse_head() {
     return test;
 }
 
+/// The body of a loop, branch or `with`: no declaration, not even behind a label.
+Statement* Parser::parse_substatement() {
+    Statement* statement = parse_statement();
+    const Statement* inner = statement;
+    while (inner->kind == Kind::Labelled) inner = inner->as<Labelled>().body;
+    if (inner->kind == Kind::FunctionDeclaration) report(inner->span, "A function declaration needs a block around it here");
+    return statement;
+}
+
 /// In sloppy code a function declaration may be a branch; it stands in a block of its own (ECMA-262 B.3.3).
 Statement* Parser::parse_if_branch() {
-    if (context_.strict || !at(Token::Function)) return parse_statement();
+    if (context_.strict || !at(Token::Function)) return parse_substatement();
     const std::uint32_t start = position();
     if (lexer_.peek().token == Token::Star)
         return fail(lexer_.current.span, "A generator declaration needs a block around it here");
@@ -239,7 +248,7 @@ List<Statement*> Parser::parse_clause() {
 
 Statement* Parser::parse_loop_body() {
     const Temporarily in_loop(context_.in_loop, true);
-    return parse_statement();
+    return parse_substatement();
 }
 
 /// The labels that stand directly before the loop at `start` can be continued.
@@ -414,7 +423,7 @@ Statement* Parser::parse_with() {
     if (context_.strict) return fail(keyword, "`with` is not allowed in strict code");
     next();
     Expression* object = parse_head();
-    Statement* body = parse_statement();
+    Statement* body = parse_substatement();
     return make<With>(Kind::With, keyword.start, object, body);
 }
 
