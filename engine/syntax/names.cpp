@@ -1,5 +1,7 @@
 #include "engine/syntax/names.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstring>
 
@@ -12,6 +14,13 @@ std::size_t Arena::grow(std::size_t size, std::size_t alignment) {
     bytes_ += wanted;
     next_ = reinterpret_cast<std::size_t>(blocks_.back().get());
     end_ = next_ + wanted;
+    // Asking for all pages at once is several times faster than a page fault for each. Where the system cannot, they
+    // come one by one.
+    constexpr std::size_t page = 4096;
+    const std::size_t first_page = (next_ + page - 1) & ~(page - 1), last_page = end_ & ~(page - 1);
+    if (first_page < last_page) {
+        madvise(reinterpret_cast<void*>(first_page), last_page - first_page, MADV_POPULATE_WRITE);
+    }
     return (next_ + alignment - 1) & ~(alignment - 1);
 }
 
@@ -22,20 +31,48 @@ std::string_view Arena::copy(std::string_view text) {
     return {start, text.size()};
 }
 
+namespace {
+
+template <class Word>
+std::uint64_t load(const char* position) {
+    Word word;
+    std::memcpy(&word, position, sizeof word);
+    return word;
+}
+
+/// The whole of a text of up to 8 bytes, in one word: parts may overlap.
+std::uint64_t short_text(std::string_view text) {
+    const char* start = text.data();
+    const std::size_t size = text.size();
+    if (size >= 4) return load<std::uint32_t>(start) | load<std::uint32_t>(start + size - 4) << 32;
+    if (size == 0) return 0;
+    return load<std::uint8_t>(start) | load<std::uint8_t>(start + size / 2) << 8 |
+           load<std::uint8_t>(start + size - 1) << 16;
+}
+
+/// Most names are short: no call for them.
+bool same(std::string_view a, std::string_view b) {
+    if (a.size() != b.size()) return false;
+    if (a.size() <= 8) return short_text(a) == short_text(b);
+    if (a.size() > 16) return std::memcmp(a.data(), b.data(), a.size()) == 0;
+    const std::size_t last = a.size() - 8;
+    return load<std::uint64_t>(a.data()) == load<std::uint64_t>(b.data()) &&
+           load<std::uint64_t>(a.data() + last) == load<std::uint64_t>(b.data() + last);
+}
+
+}
+
 std::uint64_t Names::hash(std::string_view text) {
     std::uint64_t result = text.size() * 0x9E3779B97F4A7C15;
-    std::size_t position = 0;
     const auto mix = [&](std::uint64_t word) {
         const auto product = static_cast<unsigned __int128>(result ^ word) * 0xD6E8FEB86659FD93;
         result = static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
     };
-    for (std::uint64_t word; position + 8 <= text.size(); position += 8) {
-        std::memcpy(&word, text.data() + position, 8);
-        mix(word);
+    if (text.size() <= 8) return mix(short_text(text)), result;
+    for (std::size_t position = 0; position + 8 < text.size(); position += 8) {
+        mix(load<std::uint64_t>(text.data() + position));
     }
-    std::uint64_t rest = 0;
-    std::memcpy(&rest, text.data() + position, text.size() - position);
-    mix(rest);
+    mix(load<std::uint64_t>(text.data() + text.size() - 8));
     return result;
 }
 
@@ -52,7 +89,7 @@ Names::Names(Arena& arena) : arena_(&arena), texts_{{}} {
 
 NameId Names::intern(std::string_view text) {
     const std::uint64_t code = hash(text);
-    const std::uint32_t found = index_.find(code, [&](std::uint32_t name) { return texts_[name] == text; });
+    const std::uint32_t found = index_.find(code, [&](std::uint32_t name) { return same(texts_[name], text); });
     if (found != quillmere::HashIndex::none) return found;
     texts_.push_back(arena_->copy(text));
     index_.insert(code, count() - 1, [&](std::uint32_t name) { return hash(texts_[name]); });

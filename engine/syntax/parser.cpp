@@ -83,6 +83,8 @@ Expression* Parser::fail(Span span, std::string message) {
 }
 
 void Parser::report(Span span, std::string message) {
+    constexpr std::size_t enough = 50;
+    if (source_.diagnostics.size() + 1 >= enough) return void(fail(span, std::move(message)));
     if (!failed_) source_.diagnostics.push_back({std::move(message), {{span, {}}}});
 }
 

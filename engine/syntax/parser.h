@@ -107,7 +107,7 @@ private:
         void add(const T& item) {
             std::uint64_t words[sizeof(T) / 8];
             std::memcpy(words, &item, sizeof(T));
-            parser_.items_.insert(parser_.items_.end(), std::begin(words), std::end(words));
+            for (const std::uint64_t word : words) parser_.items_.push_back(word);
         }
         std::size_t size() const { return (parser_.items_.size() - start_) * 8 / sizeof(T); }
         bool empty() const { return parser_.items_.size() == start_; }

@@ -11,12 +11,13 @@ void Parser::check_special_name(NameId name, Span span) {
         report(span, "`" + std::string(source_.names.text(name)) + "` is reserved " + std::string(where));
     };
     if (name == name_await) {
-        if (context_.await_operator)
-            refuse("in async code");
-        else if (module_)
+        if (module_) {
             refuse("in modules");
-        else if (context_.await_reserved)
+        } else if (context_.await_operator) {
+            refuse("in async code");
+        } else if (context_.await_reserved) {
             refuse("in static blocks");
+        }
         use(use_await_name);
     } else if (name == name_yield && context_.yield_operator) {
         refuse("in generators");

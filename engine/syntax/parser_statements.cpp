@@ -197,7 +197,8 @@ Statement* Parser::parse_substatement() {
     Statement* statement = parse_statement();
     const Statement* inner = statement;
     while (inner->kind == Kind::Labelled) inner = inner->as<Labelled>().body;
-    if (inner->kind == Kind::FunctionDeclaration) report(inner->span, "A function declaration needs a block around it here");
+    if (inner->kind == Kind::FunctionDeclaration)
+        report(inner->span, "A function declaration needs a block around it here");
     return statement;
 }
 
@@ -359,7 +360,8 @@ Statement* Parser::parse_for_each(std::uint32_t start, std::uint32_t opened, Nod
 Statement* Parser::parse_labelled(std::uint32_t start, Identifier& label) {
     next();
     for (std::size_t i = labels_.size(); i > context_.first_label; --i) {
-        if (labels_[i - 1].name == label.name) report(label.span, "There is already a label with this name around it");
+        if (labels_[i - 1].name == label.name)
+            return fail(label.span, "There is already a label with this name around it");
         if (labels_[i - 1].body == start) labels_[i - 1].body = position();
     }
     labels_.push_back({label.name, position()});
