@@ -39,13 +39,15 @@ TEST(Parser, AcceptsSloppyCode) {
              "(a, b) => c; ({a, b: [c = 1], ...d}, e = {}) => ({}); () => {}; a => b => c",
              "x ? (a) : b => c; x ? y => z : (w) => v; x ? (a, b) => c : d",
              "({a, b: c.d, [e]: f = 1, ...g.h} = i); [a, , b.c, ...[d]] = e; [{a = 1}, [b = 2] = []] = c",
-             "({a: 1, 'b': 2, 3: 4, 5n: 6, [c]: d, e, ...f, get g() {}, set h(i) {}, async j() {}, *k() {}, async *l() {}})",
+             "({a: 1, 'b': 2, 3: 4, 5n: 6, [c]: d, e, ...f, get g() {}, set h(i) {}, async j() {}, *k() {}, async *l() "
+             "{}})",
              "({get: 1, set, async, static: 2, await: 3, get get() {}, set set(a) {}, async async() {}, if: 4})",
              "a?.b?.[c]?.(d).e; a?.5:b; delete a?.b; new a.b(c).d; new new A()(); new A; new (f())()",
              "`a${`b${c}`}d`; tag`\\unicode and ${x} \\xg`; `a\r\nb`",
              "(-1) ** 2; 2 ** -1; (a ?? b) || c; a ?? (b && c)",
              "0x1F + 0b11 + 0o17 + 017 + 089 + 1_000 + .5 + 5. + 1e-3 + 0xFFn + '\\07'",
-             "class A { static; get; set; async; static static; 'x' = 1; [y]; static async *z() {}; #p; q() { return #p in this } }",
+             "class A { static; get; set; async; static static; 'x' = 1; [y]; static async *z() {}; #p; q() { return "
+             "#p in this } }",
              "class A extends (B, C) { static { var x; this.y = x } constructor() { super(); super.z() } }",
              "class A { static async = 1; get\nx() {} static get\n*y() {} }",
              "function f(a, a) {} function* g() { yield; yield* a; yield\na; x = [yield, yield b] }",
@@ -166,9 +168,11 @@ TEST(Parser, RefusesWithAMessageThatHelps) {
 TEST(Parser, Modules) {
     const ParseOptions module{.goal = Goal::Module};
     for (const std::string_view text : {
-             "import 'a'; import b from 'c'; import d, * as e from 'f'; import {g, h as i, 'j k' as l, default as m} from 'n'",
+             "import 'a'; import b from 'c'; import d, * as e from 'f'; import {g, h as i, 'j k' as l, default as m} "
+             "from 'n'",
              "import a from 'b' with {type: 'json', 'x': 'y',}",
-             "var a, b; export {a, b as 'c d', a as default}; export * from 'e'; export * as f from 'g'; export {if} from 'h'",
+             "var a, b; export {a, b as 'c d', a as default}; export * from 'e'; export * as f from 'g'; export {if} "
+             "from 'h'",
              "export let a = 1, {b, ...c} = d; export function e() {} export async function f() {} export class G {}",
              "export default function () {} export const a = 1",
              "export default class {}",
@@ -225,8 +229,17 @@ TEST(Parser, NestingEndsInAnError) {
         while (count--) result += text;
         return result;
     };
-    for (const std::string_view opening : {"[", "(", "{", "a(", "!", "-", "a=>", "a?", "`${", "function f(){", "if(a)", "new ",
-                                           "(class{[", "({a:", "a**", "async(", "()=>{", "a=", "a?b:", "typeof ", "[...", "(class extends "}) {
+    for (const std::string_view opening : {"[",        "(",
+                                           "{",        "a(",
+                                           "!",        "-",
+                                           "a=>",      "a?",
+                                           "`${",      "function f(){",
+                                           "if(a)",    "new ",
+                                           "(class{[", "({a:",
+                                           "a**",      "async(",
+                                           "()=>{",    "a=",
+                                           "a?b:",     "typeof ",
+                                           "[...",     "(class extends "}) {
         const auto source = parse(repeat(opening, 1'000'000), {});
         ASSERT_EQ(source->diagnostics.size(), 1u) << opening;
         EXPECT_EQ(source->diagnostics[0].message, "Maximum call stack size exceeded") << opening;
@@ -239,7 +252,9 @@ TEST(Parser, NestingEndsInAnError) {
 }
 
 TEST(Parser, TellsWhatFunctionsUse) {
-    const auto source = parse("function f(a, [b], c = 1, ...d) { () => { this; arguments; eval(a) }; function g() { super_ = new.target } }", {});
+    const auto source = parse(
+        "function f(a, [b], c = 1, ...d) { () => { this; arguments; eval(a) }; function g() { super_ = new.target } }",
+        {});
     ASSERT_TRUE(source->diagnostics.empty());
     const Function& f = *source->functions[2];
     EXPECT_TRUE(f.uses_this && f.uses_arguments && f.has_direct_eval);
@@ -252,7 +267,8 @@ TEST(Parser, ReadsTexts) {
     const auto value = [](std::string_view text) {
         const auto source = parse(text, {});
         EXPECT_TRUE(source->diagnostics.empty()) << text;
-        return std::string(source->names.text(source->program->body[0]->as<ExpressionStatement>().expression->as<StringLiteral>().text));
+        return std::string(source->names.text(
+            source->program->body[0]->as<ExpressionStatement>().expression->as<StringLiteral>().text));
     };
     EXPECT_EQ(value("'\\x41\\u0042\\u{43}\\103\\0\\\r\n\\q'"), std::string("ABCC\0q", 6));
     EXPECT_EQ(value("'\\uD83D\\uDE00'"), "\xF0\x9F\x98\x80");
