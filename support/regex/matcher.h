@@ -28,6 +28,8 @@ struct Matcher::State {
         std::uint32_t index() const { return what >> 3; }
     };
 
+    std::uint64_t patience = 0;
+
     // Of the run
     const Code* code = nullptr;
     const Table* tables = nullptr;

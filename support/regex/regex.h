@@ -75,7 +75,9 @@ public:
 
     static constexpr std::uint32_t none = ~0u;
 
-    Matcher();
+    /// After about `patience` steps for each byte of the text a run begins to remember where it has been, so that
+    /// patterns like (a+)+$ end soon.
+    explicit Matcher(unsigned patience = 16);
     ~Matcher();
     Matcher(const Matcher&) = delete;
 

@@ -6,7 +6,7 @@
 
 namespace quillmere::regex {
 
-Matcher::Matcher() : state_(std::make_unique<State>()) {}
+Matcher::Matcher(unsigned patience) : state_(std::make_unique<State>()) { state_->patience = patience; }
 Matcher::~Matcher() = default;
 
 Matcher::Outcome Matcher::run(const Program& program, std::string_view text, std::size_t from, bool anchored) {
@@ -26,7 +26,7 @@ Matcher::Outcome Matcher::State::run(const Code& program, std::string_view text,
     end = begin + text.size();
     out_of_memory = false;
     steps = 0;
-    budget = 16 * text.size() + 10'000;
+    budget = patience * (text.size() + 600);
     if (registers.size() < program.registers) registers.resize(program.registers);
 
     const Byte* at = begin + from;
