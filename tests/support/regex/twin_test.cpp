@@ -1,11 +1,11 @@
 // Random patterns, matched by the engine and by a slow twin: ECMA-262's matchers, 22.2.2, as they stand.
 
+#include <gtest/gtest.h>
+
 #include <algorithm>
 #include <functional>
 #include <optional>
 #include <random>
-
-#include <gtest/gtest.h>
 
 #include "support/regex/folding.h"
 #include "support/regex/regex.h"
@@ -50,8 +50,7 @@ struct Twin {
                 if (backward ? x.end == 0 : x.end == input.size()) return std::nullopt;
                 const std::size_t f = backward ? x.end - 1 : x.end + 1;
                 const char32_t cc = canonical(input[std::min(x.end, f)]);
-                const bool found =
-                    std::ranges::any_of(part.members, [&](char32_t a) { return canonical(a) == cc; });
+                const bool found = std::ranges::any_of(part.members, [&](char32_t a) { return canonical(a) == cc; });
                 return found == part.inverted ? std::nullopt : c({f, x.captures});
             }
             case Part::Sequence: return match_sequence(part, 0, x, backward, c);
@@ -82,10 +81,8 @@ struct Twin {
                 }
                 return c({f, x.captures});
             }
-            case Part::Start:
-                return x.end == 0 || (multiline && input[x.end - 1] == '\n') ? c(x) : std::nullopt;
-            case Part::End:
-                return x.end == input.size() || (multiline && input[x.end] == '\n') ? c(x) : std::nullopt;
+            case Part::Start: return x.end == 0 || (multiline && input[x.end - 1] == '\n') ? c(x) : std::nullopt;
+            case Part::End: return x.end == input.size() || (multiline && input[x.end] == '\n') ? c(x) : std::nullopt;
             case Part::Boundary: return is_word(x.end - 1) != is_word(x.end) ? c(x) : std::nullopt;
         }
         return std::nullopt;
@@ -176,7 +173,8 @@ struct Maker {
             repeat.parts.push_back(part(depth - 1, inside));
             repeat.last_group = groups + 1;
             constexpr std::tuple<unsigned, unsigned, const char*> kinds[] = {
-                {0, ~0u, "*"}, {1, ~0u, "+"}, {0, 1, "?"}, {2, 2, "{2}"}, {1, 3, "{1,3}"}, {2, ~0u, "{2,}"}, {0, 300, "{0,300}"}};
+                {0, ~0u, "*"},   {1, ~0u, "+"},    {0, 1, "?"},        {2, 2, "{2}"},
+                {1, 3, "{1,3}"}, {2, ~0u, "{2,}"}, {0, 300, "{0,300}"}};
             const auto [min, max, quantifier] = kinds[any(std::size(kinds))];
             repeat.min = min, repeat.max = max;
             const bool is_set = repeat.parts[0].kind == Part::Set;
@@ -204,10 +202,13 @@ std::size_t position_of(const std::u32string& input, std::size_t count) {
     std::string before;
     std::size_t half = 0;
     for (std::size_t i = 0; i < count; ++i) {
-        if (input[i] > 0xFFFF) before.append(4, ' ');
-        else utf::append_unit(before, static_cast<char16_t>(input[i]));
+        if (input[i] > 0xFFFF)
+            before.append(4, ' ');
+        else
+            utf::append_unit(before, static_cast<char16_t>(input[i]));
     }
-    if (count < input.size() && utf::is_trail_surrogate(input[count]) && count && utf::is_lead_surrogate(input[count - 1])) {
+    if (count < input.size() && utf::is_trail_surrogate(input[count]) && count &&
+        utf::is_lead_surrogate(input[count - 1])) {
         half = 1;  // the lead alone took three bytes
     }
     return before.size() - half;
@@ -244,8 +245,10 @@ TEST(RegexTwin, agrees_on_random_patterns) {
 
         std::string text;
         for (const char32_t character : twin.input) {
-            if (character > 0xFFFF) utf::append(text, character);
-            else utf::append_unit(text, static_cast<char16_t>(character));
+            if (character > 0xFFFF)
+                utf::append(text, character);
+            else
+                utf::append_unit(text, static_cast<char16_t>(character));
         }
         const regex::Flags flags = (twin.ignore_case ? regex::ignore_case : 0) |
                                    (twin.multiline ? regex::multiline : 0) | (points ? regex::unicode : 0);
