@@ -2,7 +2,7 @@
 
 // Builtins are constant tables, at the end of the file that defines their functions:
 //
-//     constexpr BuiltinProperty map_prototype[] = {
+//     constexpr BuiltinProperty map_prototype_properties[] = {
 //         {"clear", 0, clear},                                         // a method
 //         link("constructor", Intrinsic::Map),
 //         {"entries", 0, entries, Intrinsic::MapPrototypeEntries},     // with a handle of its own in the realm
@@ -10,12 +10,14 @@
 //         same_as("[Symbol.iterator]", Intrinsic::MapPrototypeEntries),
 //         tag("Map"),
 //     };
-//     extern const BuiltinObject map_prototype_object{Intrinsic::MapPrototype, map_prototype};
+//     }
+//     const BuiltinObject builtins::map_prototype{Intrinsic::MapPrototype, map_prototype_properties};
 //
-// The order of the rows is the order of the properties. engine/execution/realm.cpp lists the objects.
+// The order of the rows is the order of the properties. engine/builtins/builtins.def lists the objects.
 
 #include "engine/execution/realm.h"
 #include "engine/objects/function.h"
+#include "engine/values/string.h"
 
 namespace quor {
 
@@ -37,11 +39,11 @@ struct BuiltinKey {
 };
 
 struct BuiltinProperty {
-    enum Kind : std::uint8_t { Method, Accessor, Link, NumberValue, TextValue } kind = Method;
+    enum Kind : std::uint8_t { Method, Accessor, Link, AccessorLink, NumberValue, TextValue, SymbolValue } kind = Method;
     BuiltinKey key;
     std::uint8_t length = 0;
     Attributes attributes = HiddenAttributes;
-    Intrinsic intrinsic = Intrinsic::None;  // Link: what it refers to; Method: where the function is kept
+    Intrinsic intrinsic = Intrinsic::None;  // Link, AccessorLink: what it refers to; Method: where the function is kept
     NativeFunction function = nullptr, setter = nullptr;
     double number = 0;
     std::string_view text = {};
@@ -77,6 +79,17 @@ consteval BuiltinProperty text(BuiltinKey key, std::string_view value, Attribute
     row.text = value;
     return row;
 }
+consteval BuiltinProperty symbol_constant(BuiltinKey key, WellKnownSymbol value) {
+    BuiltinProperty row(BuiltinProperty::SymbolValue, key, Attributes(0));
+    row.number = static_cast<double>(value);
+    return row;
+}
+/// An accessor whose getter and setter are one function that the realm keeps.
+consteval BuiltinProperty accessor_link(BuiltinKey key, Intrinsic function) {
+    BuiltinProperty row(BuiltinProperty::AccessorLink, key, Attributes(Configurable | IsAccessor));
+    row.intrinsic = function;
+    return row;
+}
 /// [Symbol.toStringTag]
 consteval BuiltinProperty tag(std::string_view value) { return text("[Symbol.toStringTag]", value, Configurable); }
 /// A method with other attributes than usual.
@@ -100,6 +113,16 @@ struct BuiltinConstructor {
     std::span<const BuiltinProperty> properties;
     Intrinsic prototype = Intrinsic::FunctionPrototype;
 };
+
+/// The tables of all builtins.
+namespace builtins {
+#define OBJECT(name) extern const BuiltinObject name;
+#define CONSTRUCTOR(name) extern const BuiltinConstructor name;
+#include "engine/builtins/builtins.def"
+}
+
+/// The name that a builtin function gets: "get size", "[Symbol.iterator]".
+String function_name(Heap& heap, const BuiltinKey& key, std::string_view prefix = "");
 
 /// Defines the properties on an object that no script has seen yet.
 void define_builtins(Agent& agent, Object object, std::span<const BuiltinProperty> properties);

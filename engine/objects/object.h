@@ -100,6 +100,9 @@ ThrowOr<Object> Construct(Agent& agent, Object constructor, std::span<const Valu
 /// 7.3.21 Invoke
 ThrowOr<> Invoke(Agent& agent, Value value, PropertyKey key, std::initializer_list<Value> arguments, Gc gc);
 
+/// 7.3.19 CreateListFromArrayLike
+ThrowOr<std::vector<Value>> CreateListFromArrayLike(Agent& agent, Value value, Gc gc);
+
 // --- Making objects
 
 struct NamedValue {
@@ -115,8 +118,8 @@ Object create_iterator_result(Agent& agent, Value value, bool done);
 
 /// 10.1.14 GetPrototypeFromConstructor: runs script, so it comes before the record is made.
 ThrowOr<Object> GetPrototypeFromConstructor(Agent& agent, Object constructor, Intrinsic default_prototype, Gc gc);
-/// Gives a new object its prototype, when that isn't its kind's default one in the running realm.
-void adopt_prototype(Agent& agent, Object object, Object prototype);
+/// Gives a new object its prototype (an object or null), when that isn't its kind's default one in the running realm.
+void adopt_prototype(Agent& agent, Object object, Value prototype);
 
 /// The prototype of an object that is neither Proxy nor namespace: no script. Word 0: null.
 Value ordinary_prototype(const Agent& agent, Object object);

@@ -35,6 +35,8 @@ public:
     constexpr ThrowOr(T value) : value_(value) { QUOR_DEBUG_CHECK(bool(value)); }
     template <std::derived_from<T> U>
     requires(!std::same_as<U, T>) constexpr ThrowOr(U value) : value_(value) {}
+    template <std::derived_from<T> U>
+    requires(!std::same_as<U, T>) constexpr ThrowOr(ThrowOr<U> other) : value_(other.take()) {}
     constexpr ThrowOr(Threw) : value_(T(Word())) {}
 
     constexpr bool threw() const { return !value_; }

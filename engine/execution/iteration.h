@@ -1,0 +1,48 @@
+#pragma once
+
+// Iteration for native code. Scripts iterate through the interpreter's instructions.
+
+#include <concepts>
+
+#include "engine/objects/object.h"
+
+namespace quor {
+
+/// 7.4.1 Iterator Record
+struct IteratorRecord {
+    Value iterator, next;
+    bool done = false;
+
+    void for_each_handle(auto&& visit) { visit(iterator), visit(next); }
+};
+
+/// 7.4.3 GetIterator ( obj, sync )
+ThrowOr<IteratorRecord> GetIterator(Agent& agent, Value iterable, Gc gc);
+/// 7.4.2 GetIteratorFromMethod
+ThrowOr<IteratorRecord> GetIteratorFromMethod(Agent& agent, Value iterable, Value method, Gc gc);
+/// 7.4.4 GetIteratorDirect
+ThrowOr<IteratorRecord> GetIteratorDirect(Agent& agent, Object iterator, Gc gc);
+/// 7.4.9 IteratorStepValue: the next value, or nothing at the end
+ThrowOr<std::optional<Value>> IteratorStepValue(Agent& agent, Scoped<IteratorRecord>& record, Gc gc);
+/// 7.4.11 IteratorClose after a normal completion
+ThrowOr<void> IteratorClose(Agent& agent, const Scoped<IteratorRecord>& record, Gc gc);
+/// IteratorClose on the way of a throw, which stays what it is
+Threw close_after_throw(Agent& agent, const Scoped<IteratorRecord>& record, Gc gc);
+
+/// Whether an Array may be walked by its indexes, because nobody changed how Arrays iterate.
+bool iterates_plainly(Agent& agent, Value value);
+
+/// Calls `step(value)` (ThrowOr<bool>; false stops) for everything that `iterable` iterates over, and closes the iterator
+/// when the step stops or throws.
+ThrowOr<void> for_of(Agent& agent, Value iterable, auto&& step, Gc gc) {
+    Scoped record(agent, TRY(GetIterator(agent, iterable, gc)));
+    for (;;) {
+        const std::optional<Value> value = TRY(IteratorStepValue(agent, record, gc));
+        if (!value) return {};
+        ThrowOr<bool> more = step(*value);
+        if (more.threw()) return close_after_throw(agent, record, gc);
+        if (!more.take()) return IteratorClose(agent, record, gc);
+    }
+}
+
+}
