@@ -39,7 +39,15 @@ struct BuiltinKey {
 };
 
 struct BuiltinProperty {
-    enum Kind : std::uint8_t { Method, Accessor, Link, AccessorLink, NumberValue, TextValue, SymbolValue } kind = Method;
+    enum Kind : std::uint8_t {
+        Method,
+        Accessor,
+        Link,
+        AccessorLink,
+        NumberValue,
+        TextValue,
+        SymbolValue
+    } kind = Method;
     BuiltinKey key;
     std::uint8_t length = 0;
     Attributes attributes = HiddenAttributes;

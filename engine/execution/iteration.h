@@ -32,8 +32,8 @@ Threw close_after_throw(Agent& agent, const Scoped<IteratorRecord>& record, Gc g
 /// Whether an Array may be walked by its indexes, because nobody changed how Arrays iterate.
 bool iterates_plainly(Agent& agent, Value value);
 
-/// Calls `step(value)` (ThrowOr<bool>; false stops) for everything that `iterable` iterates over, and closes the iterator
-/// when the step stops or throws.
+/// Calls `step(value)` (ThrowOr<bool>; false stops) for everything that `iterable` iterates over, and closes the
+/// iterator when the step stops or throws.
 ThrowOr<void> for_of(Agent& agent, Value iterable, auto&& step, Gc gc) {
     Scoped record(agent, TRY(GetIterator(agent, iterable, gc)));
     for (;;) {

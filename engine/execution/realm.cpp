@@ -13,21 +13,26 @@ namespace {
 /// Global properties after globalThis, Infinity, NaN and undefined, in order.
 constexpr std::pair<std::string_view, Intrinsic> global_bindings[] = {
 #define GLOBAL(name) {#name, Intrinsic::name},
-    GLOBAL(eval) GLOBAL(isFinite) GLOBAL(isNaN) GLOBAL(parseFloat) GLOBAL(parseInt) GLOBAL(decodeURI) GLOBAL(decodeURIComponent)
-    GLOBAL(encodeURI) GLOBAL(encodeURIComponent) GLOBAL(escape) GLOBAL(unescape) GLOBAL(AggregateError) GLOBAL(Array) GLOBAL(ArrayBuffer)
-    GLOBAL(BigInt) GLOBAL(BigInt64Array) GLOBAL(BigUint64Array) GLOBAL(Boolean) GLOBAL(DataView) GLOBAL(Date) GLOBAL(Error)
-    GLOBAL(EvalError) GLOBAL(FinalizationRegistry) GLOBAL(Float32Array) GLOBAL(Float64Array) GLOBAL(Function) GLOBAL(Int8Array)
-    GLOBAL(Int16Array) GLOBAL(Int32Array) GLOBAL(Iterator) GLOBAL(Map) GLOBAL(Number) GLOBAL(Object) GLOBAL(Promise) GLOBAL(Proxy)
-    GLOBAL(RangeError) GLOBAL(ReferenceError) GLOBAL(RegExp) GLOBAL(Set) GLOBAL(SharedArrayBuffer) GLOBAL(String) GLOBAL(Symbol)
-    GLOBAL(SyntaxError) GLOBAL(TypeError) GLOBAL(Uint8Array) GLOBAL(Uint8ClampedArray) GLOBAL(Uint16Array) GLOBAL(Uint32Array)
-    GLOBAL(URIError) GLOBAL(WeakMap) GLOBAL(WeakRef) GLOBAL(WeakSet) GLOBAL(Atomics) GLOBAL(JSON) GLOBAL(Math) GLOBAL(Reflect)
-    GLOBAL(Temporal)
+    GLOBAL(eval) GLOBAL(isFinite) GLOBAL(isNaN) GLOBAL(parseFloat) GLOBAL(parseInt) GLOBAL(decodeURI)
+        GLOBAL(decodeURIComponent) GLOBAL(encodeURI) GLOBAL(encodeURIComponent) GLOBAL(escape) GLOBAL(unescape)
+            GLOBAL(AggregateError) GLOBAL(Array) GLOBAL(ArrayBuffer) GLOBAL(BigInt) GLOBAL(BigInt64Array)
+                GLOBAL(BigUint64Array) GLOBAL(Boolean) GLOBAL(DataView) GLOBAL(Date) GLOBAL(Error) GLOBAL(EvalError)
+                    GLOBAL(FinalizationRegistry) GLOBAL(Float32Array) GLOBAL(Float64Array) GLOBAL(Function)
+                        GLOBAL(Int8Array) GLOBAL(Int16Array) GLOBAL(Int32Array) GLOBAL(Iterator) GLOBAL(Map)
+                            GLOBAL(Number) GLOBAL(Object) GLOBAL(Promise) GLOBAL(Proxy) GLOBAL(RangeError)
+                                GLOBAL(ReferenceError) GLOBAL(RegExp) GLOBAL(Set) GLOBAL(SharedArrayBuffer)
+                                    GLOBAL(String) GLOBAL(Symbol) GLOBAL(SyntaxError) GLOBAL(TypeError)
+                                        GLOBAL(Uint8Array) GLOBAL(Uint8ClampedArray) GLOBAL(Uint16Array)
+                                            GLOBAL(Uint32Array) GLOBAL(URIError) GLOBAL(WeakMap) GLOBAL(WeakRef)
+                                                GLOBAL(WeakSet) GLOBAL(Atomics) GLOBAL(JSON) GLOBAL(Math)
+                                                    GLOBAL(Reflect) GLOBAL(Temporal)
 #undef GLOBAL
 };
 
 class RealmBuilder {
 public:
-    RealmBuilder(Agent& agent, RealmRecord& realm, Index<RealmRecord> index) : agent_(agent), realm_(realm), index_(index) {}
+    RealmBuilder(Agent& agent, RealmRecord& realm, Index<RealmRecord> index)
+        : agent_(agent), realm_(realm), index_(index) {}
 
     /// All objects exist before the first is filled, since the tables link forward.
     void build() {
@@ -57,7 +62,8 @@ private:
     }
     void reserve(const BuiltinConstructor& table) {
         BuiltinFunctionHeapData record;
-        record.constructor = true, record.construct = table.construct, record.length = table.length, record.realm = index_;
+        record.constructor = true, record.construct = table.construct, record.length = table.length,
+        record.realm = index_;
         record.name = intern(agent_.heap, table.name);
         intrinsic(table.function) = Object(Tag::BuiltinConstructorFunction, agent_.heap.make(record).number());
         reserve_functions(table.properties);
@@ -127,17 +133,22 @@ String function_name(Heap& heap, const BuiltinKey& key, std::string_view prefix)
 void define_builtins(Agent& agent, Object object, std::span<const BuiltinProperty> properties) {
     const Index<ObjectRecord> record = backing_object(agent, object);
     const RealmRecord& realm = agent.realm();
-    const auto make = [&](NativeFunction code, std::uint8_t length, const BuiltinKey& key, std::string_view prefix) -> Value {
+    const auto make = [&](NativeFunction code, std::uint8_t length, const BuiltinKey& key,
+                          std::string_view prefix) -> Value {
         return code ? create_builtin_function(agent, code, length, function_name(agent.heap, key, prefix)) : Object();
     };
     for (const BuiltinProperty& row : properties) {
         Value value;
         switch (row.kind) {
             case BuiltinProperty::Method:
-                value = row.intrinsic == Intrinsic::None ? make(row.function, row.length, row.key, "") : realm[row.intrinsic];
+                value = row.intrinsic == Intrinsic::None ? make(row.function, row.length, row.key, "")
+                                                         : realm[row.intrinsic];
                 break;
             case BuiltinProperty::Accessor:
-                value = Value(agent.heap.make(AccessorHeapData{make(row.function, 0, row.key, "get "), make(row.setter, 1, row.key, "set ")}).word());
+                value = Value(agent.heap
+                                  .make(AccessorHeapData{make(row.function, 0, row.key, "get "),
+                                                         make(row.setter, 1, row.key, "set ")})
+                                  .word());
                 break;
             case BuiltinProperty::Link: value = realm[row.intrinsic]; break;
             case BuiltinProperty::AccessorLink:
@@ -147,7 +158,8 @@ void define_builtins(Agent& agent, Object object, std::span<const BuiltinPropert
             case BuiltinProperty::TextValue: value = intern(agent.heap, row.text); break;
             case BuiltinProperty::SymbolValue: value = symbol(static_cast<WellKnownSymbol>(row.number)); break;
         }
-        const PropertyKey key = row.key.symbol ? PropertyKey(static_cast<WellKnownSymbol>(row.key.symbol)) : to_key(agent.heap, row.key.text);
+        const PropertyKey key = row.key.symbol ? PropertyKey(static_cast<WellKnownSymbol>(row.key.symbol))
+                                               : to_key(agent.heap, row.key.text);
         add_property(agent, record, key, value, row.attributes);
     }
 }
@@ -159,7 +171,8 @@ Index<RealmRecord> create_realm(Agent& agent) {
     agent.run_in_realm(index, [&](Gc) {
         RealmBuilder(agent, realm, index).build();
         realm.array_shape = root_shape(agent, realm[Intrinsic::ArrayPrototype]);
-        realm.iterator_result_shape = child_shape(agent, child_shape(agent, realm.object_shape, "value", AllAttributes), "done", AllAttributes);
+        realm.iterator_result_shape =
+            child_shape(agent, child_shape(agent, realm.object_shape, "value", AllAttributes), "done", AllAttributes);
 
         realm.global_object = create_object(agent);
         ensure_own_shape(agent, backing_object(agent, realm.global_object));

@@ -14,7 +14,8 @@ namespace {
 struct ErrorKind {
     Intrinsic constructor, prototype;
 };
-constexpr ErrorKind kinds[] = {  // by ErrorType
+constexpr ErrorKind kinds[] = {
+    // by ErrorType
     {Intrinsic::Error, Intrinsic::ErrorPrototype},
     {Intrinsic::AggregateError, Intrinsic::AggregateErrorPrototype},
     {Intrinsic::EvalError, Intrinsic::EvalErrorPrototype},
@@ -28,7 +29,8 @@ constexpr ErrorKind kinds[] = {  // by ErrorType
 ThrowOr<Object> make_error(Agent& agent, ErrorType type, Value message, Value options, Value new_target, Gc gc) {
     const Scoped given_message(agent, message), given_options(agent, options);
     const Object target = new_target ? Object(new_target) : agent.running_function();
-    const Scoped prototype(agent, TRY(GetPrototypeFromConstructor(agent, target, kinds[std::size_t(type)].prototype, gc)));
+    const Scoped prototype(agent,
+                           TRY(GetPrototypeFromConstructor(agent, target, kinds[std::size_t(type)].prototype, gc)));
     Scoped<Value> text(agent, {}), cause(agent, {});
     if (!given_message->is_undefined()) text = TRY(ToString(agent, *given_message, gc));
     if (given_options->is_object() && TRY(HasProperty(agent, Object(*given_options), "cause", gc))) {
@@ -49,9 +51,11 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, 
 
 /// 20.5.7.1.1 AggregateError ( errors, message [ , options ] )
 ThrowOr<> construct_aggregate(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
-    const Scoped error(agent, TRY(make_error(agent, ErrorType::AggregateError, arguments[1], arguments[2], new_target, gc)));
+    const Scoped error(agent,
+                       TRY(make_error(agent, ErrorType::AggregateError, arguments[1], arguments[2], new_target, gc)));
     ScopedList<> errors(agent);
-    TRY(for_of(agent, arguments[0], [&](Value item) -> ThrowOr<bool> { return errors.push_back(item), true; }, gc));
+    TRY(for_of(
+        agent, arguments[0], [&](Value item) -> ThrowOr<bool> { return errors.push_back(item), true; }, gc));
     const Object list = create_array(agent, errors.span());
     TRY(DefinePropertyOrThrow(agent, *error, "errors", PropertyDescriptor::data(list, HiddenAttributes), gc));
     return *error;
@@ -89,13 +93,15 @@ constexpr BuiltinProperty error_properties[] = {link("prototype", Intrinsic::Err
 const BuiltinObject builtins::error_prototype{Intrinsic::ErrorPrototype, error_prototype_properties};
 const BuiltinConstructor builtins::error{Intrinsic::Error, "Error", 1, construct<ErrorType::Error>, error_properties};
 
-#define NATIVE_ERROR(Name, variable, length, code)                                                                                  \
-    static constexpr BuiltinProperty variable##_prototype_properties[] = {link("constructor", Intrinsic::Name), text("message", ""), \
-                                                                          text("name", #Name)};                                     \
-    static constexpr BuiltinProperty variable##_properties[] = {link("prototype", Intrinsic::Name##Prototype, Attributes(0))};      \
-    const BuiltinObject builtins::variable##_prototype{Intrinsic::Name##Prototype, variable##_prototype_properties,                 \
-                                                       Intrinsic::ErrorPrototype};                                                  \
-    const BuiltinConstructor builtins::variable{Intrinsic::Name, #Name, length, code, variable##_properties, Intrinsic::Error};
+#define NATIVE_ERROR(Name, variable, length, code)                                                                   \
+    static constexpr BuiltinProperty variable##_prototype_properties[] = {link("constructor", Intrinsic::Name),      \
+                                                                          text("message", ""), text("name", #Name)}; \
+    static constexpr BuiltinProperty variable##_properties[] = {                                                     \
+        link("prototype", Intrinsic::Name##Prototype, Attributes(0))};                                               \
+    const BuiltinObject builtins::variable##_prototype{Intrinsic::Name##Prototype, variable##_prototype_properties,  \
+                                                       Intrinsic::ErrorPrototype};                                   \
+    const BuiltinConstructor builtins::variable{Intrinsic::Name,       #Name,           length, code,                \
+                                                variable##_properties, Intrinsic::Error};
 
 NATIVE_ERROR(EvalError, eval_error, 1, construct<ErrorType::EvalError>)
 NATIVE_ERROR(RangeError, range_error, 1, construct<ErrorType::RangeError>)

@@ -70,7 +70,8 @@ ThrowOr<> to_string(Agent& agent, Value this_value, Arguments, Gc) {
     if (this_value.tag() == Tag::ECMAScriptFunction) {
         const FunctionCode& code = heap[heap[Index<ECMAScriptFunctionHeapData>(this_value)].code];
         const syntax::Span span = code.node->span;
-        return make_string(agent, std::string_view(heap[code.source].parsed->text).substr(span.start, span.end - span.start));
+        return make_string(agent,
+                           std::string_view(heap[code.source].parsed->text).substr(span.start, span.end - span.start));
     }
     if (this_value.tag() == Tag::BuiltinConstructorFunction) return make_string(agent, "class { [ native code ] }");
     std::string text = "function ";
@@ -92,7 +93,8 @@ ThrowOr<> has_instance(Agent& agent, Value this_value, Arguments arguments, Gc g
 /// 10.2.4.1 %ThrowTypeError% ( )
 ThrowOr<> throw_type_error(Agent& agent, Value, Arguments, Gc) {
     return agent.throw_type_error(
-        "'caller', 'callee', and 'arguments' properties may not be accessed on strict mode functions or the arguments objects for calls to "
+        "'caller', 'callee', and 'arguments' properties may not be accessed on strict mode functions or the arguments "
+        "objects for calls to "
         "them");
 }
 

@@ -58,7 +58,8 @@ ThrowOr<String> builtin_tag(Agent& agent, Object object) {
         case Tag::Error: return builtin("Error");
         case Tag::Date: return builtin("Date");
         case Tag::RegExp: return builtin("RegExp");
-        case Tag::PrimitiveObject: return String(tag_of_primitive(agent.heap[Index<PrimitiveObjectHeapData>(object)].primitive));
+        case Tag::PrimitiveObject:
+            return String(tag_of_primitive(agent.heap[Index<PrimitiveObjectHeapData>(object)].primitive));
         default: return builtin("Object");
     }
 }
