@@ -21,6 +21,8 @@ Analyser::Analyser(ParsedSource& source, const ParseOptions& options)
 
 void Analyser::run() {
     variables_by_name_ = options_.goal == Goal::Eval && !source_.program->strict;
+    std::ranges::sort(source_.mentioned_types);
+    std::ranges::sort(source_.declared_types);
     function(*source_.program);
     list_symbols();
     assign_slots();

@@ -79,6 +79,8 @@ private:
     void class_definition(Class& definition);
     void field(ClassElement& element);
     void module_item(Node* item);
+    bool is_type(NameId name) const;
+    void drop_type_imports(List<Statement*> body);
     void export_name(NameId exported, Span span);
 
     // analysis_walk.cpp: statements, patterns, expressions

@@ -59,6 +59,7 @@ void Analyser::function(Function& function) {
     } else {
         declare_body(function.body);
         statements(function.body);
+        if (kind == ScopeKind::Module && !source_.mentioned_types.empty()) drop_type_imports(function.body);
     }
 
     if (function.this_symbol) {  // an arrow may call super() in this constructor: `this` has one home
@@ -159,6 +160,36 @@ void Analyser::field(ClassElement& element) {
 
 // --- Module items
 
+namespace {
+
+template <class T>
+void keep(List<T>& items, auto&& wanted) {
+    items = items.first(static_cast<std::size_t>(std::ranges::stable_partition(items, wanted).begin() - items.begin()));
+}
+
+}
+
+/// Whether a name is that of a TypeScript type and of nothing else.
+bool Analyser::is_type(NameId name) const {
+    return !innermost_[name] && std::ranges::binary_search(source_.declared_types, name);
+}
+
+/// TypeScript: an import that is only mentioned in types may not exist at run time.
+void Analyser::drop_type_imports(List<Statement*> body) {
+    const auto is_used = [&](const ImportSpecifier& specifier) {
+        Symbol& symbol = symbols_[specifier.local->symbol];
+        const bool used = symbol.first_reference || symbol.exported || scopes_[scope_].direct_eval ||
+                          !std::ranges::binary_search(source_.mentioned_types, symbol.name);
+        if (!used) symbol.scope = 0;
+        return used;
+    };
+    for (Statement* item : body) {
+        if (item->kind != Kind::Import || item->as<Import>().specifiers.empty()) continue;
+        keep(item->as<Import>().specifiers, is_used);
+        if (item->as<Import>().specifiers.empty()) item->kind = Kind::Empty;
+    }
+}
+
 void Analyser::export_name(NameId exported, Span span) {
     if (exported_.size() <= exported) exported_.resize(source_.names.count());
     if (exported_[exported]) { report("`" + std::string(source_.names.text(exported)) + "` is exported twice", span); }
@@ -172,7 +203,10 @@ void Analyser::module_item(Node* item) {
     };
     switch (item->kind) {
         case Kind::ExportList: {
-            const ExportList& list = item->as<ExportList>();
+            ExportList& list = item->as<ExportList>();
+            if (!list.source) {
+                keep(list.specifiers, [&](const ExportSpecifier& specifier) { return !is_type(specifier.local); });
+            }
             for (const ExportSpecifier& specifier : list.specifiers) {
                 export_name(specifier.exported, specifier.span);
                 if (list.source) continue;
@@ -204,6 +238,11 @@ void Analyser::module_item(Node* item) {
         }
         case Kind::ExportDefault: {
             const ExportDefault& exported = item->as<ExportDefault>();
+            if (exported.value->kind == Kind::Identifier && is_type(exported.value->as<Identifier>().name)) {
+                symbols_[exported.binding->symbol].scope = 0;
+                item->kind = Kind::Empty;
+                return;
+            }
             export_name(name_default, item->span);
             if (exported.value->kind == Kind::FunctionDeclaration) {
                 symbols_[exported.value->as<FunctionDeclaration>().binding->symbol].exported = true;

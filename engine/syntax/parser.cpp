@@ -42,6 +42,7 @@ void Parser::parse_program(std::size_t body_length) {
     Function* program = source_.program = new_function(kind, 0);
     const FunctionScope scope(*this, program);
     program->body = parse_body(Token::End);
+    add_jsx_imports(*program);
     program->span.end = static_cast<std::uint32_t>(source_.text.size());
 }
 

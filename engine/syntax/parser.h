@@ -28,6 +28,8 @@ private:
     T old_;
 };
 
+class Types;
+
 class Parser {
 public:
     Parser(ParsedSource& source, const ParseOptions& options);
@@ -78,6 +80,15 @@ private:
         return reinterpret_cast<std::uintptr_t>(__builtin_frame_address(0)) < stack_limit_ && (fail_too_deep(), true);
     }
     void fail_too_deep();
+
+    /// Between brackets a new expression begins: the head of a `for` and the colon of a conditional are out of reach.
+    class InBrackets {
+    public:
+        explicit InBrackets(Parser& parser) : in_(parser.in_allowed_, true), consequent_(parser.in_consequent_, false) {}
+
+    private:
+        Temporarily<bool> in_, consequent_;
+    };
 
     // --- Nodes
 
@@ -321,10 +332,8 @@ private:
     // --- TypeScript (typescript*.cpp). The JavaScript productions call these only when `typescript_` is set. What they
     // read leaves nothing in the tree but the JavaScript it stands for.
 
-    template <class Read>
-    bool try_types(Read read);
-    template <class Read>
-    void skip_types(Read read);
+    bool try_types(bool (Types::*read)());
+    void skip_types(bool (Types::*read)());
     void skip_type();
     void skip_type_annotation();  // at `:` behind a binding, a parameter or a field's name
     void skip_return_type();      // at `:` behind parameters; also `x is T`, `asserts x`
@@ -374,7 +383,31 @@ private:
 
     // --- JSX (jsx.cpp)
 
-    Expression* parse_jsx(std::uint32_t start);
+    enum JsxFunction : std::uint8_t { jsx_one, jsx_many, jsx_fragment, jsx_create_element };
+    struct JsxName {
+        std::string_view exported, local;
+    };
+    /// The dot keeps the local names apart from those that people write.
+    static constexpr JsxName jsx_names[] = {
+        {"jsx", "_jsx·"}, {"jsxs", "_jsxs·"}, {"Fragment", "_Fragment·"}, {"createElement", "_createElement·"}};
+
+    Expression* parse_jsx();
+    void read_jsx_pragmas();
+    bool at_jsx_close();
+    Expression* parse_jsx_element();
+    std::string_view parse_jsx_name();
+    Expression* parse_jsx_tag();
+    Property parse_jsx_attribute();
+    List<Property> parse_jsx_attributes();
+    List<Expression*> parse_jsx_children(std::string_view tag, std::uint32_t opened);
+    Expression* jsx_function(JsxFunction function, Span span);
+    Expression* dotted_name(std::string_view text, Span span);
+    Expression* classic_jsx(Span span, Expression* type, List<Property> properties,
+                            List<Expression*> children, Expression* factory = nullptr);
+    Expression* automatic_jsx(Span span, Expression* type, List<Property> properties,
+                              List<Expression*> children);
+    Statement* jsx_import(bool runtime);
+    void add_jsx_imports(Function& program);
 
     // --- State
 
@@ -406,6 +439,11 @@ private:
         std::uint32_t body;  // where the labelled statement begins
         bool loop = false;
     };
+    struct {
+        bool known = false, classic = false;
+        std::string source, factory = "React.createElement", fragment = "React.Fragment";
+        std::uint8_t used = 0;  // a bit for each JsxFunction
+    } jsx_;
     std::vector<std::pair<NameId, NameId>> enum_members_;  // the enum's name, the member's
     std::vector<NameId> exported_enums_;
     std::vector<Label> labels_;

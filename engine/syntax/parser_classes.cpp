@@ -40,7 +40,7 @@ Class* Parser::parse_class_rest(std::uint32_t start, BindingIdentifier* name) {
     if (typescript_) skip_heritage_types();
     const std::uint32_t opened = position();
     expect(Token::BraceOpen);
-    const Temporarily in(in_allowed_, true);
+    const InBrackets inside(*this);
     Items<ClassElement*> elements(*this);
     while (more(Token::BraceClose)) {
         if (!eat(Token::Semicolon)) parse_class_element(*definition, elements);

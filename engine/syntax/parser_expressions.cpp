@@ -302,7 +302,7 @@ Expression* Parser::parse_member(std::uint32_t start, Expression* object, bool o
     Expression* result;
     if (at(Token::BracketOpen)) {
         next();
-        const Temporarily in(in_allowed_, true);
+        const InBrackets inside(*this);
         Expression* key = parse_expression();
         expect_close(Token::BracketClose, name.span.start);
         result = make<Index>(Kind::Index, start, object, key);
@@ -335,7 +335,7 @@ Expression* Parser::parse_call(std::uint32_t start, Expression* callee, bool opt
 List<Expression*> Parser::parse_arguments() {
     const std::uint32_t start = position();
     next();
-    const Temporarily in(in_allowed_, true);
+    const InBrackets inside(*this);
     Items<Expression*> arguments(*this);
     while (more(Token::ParenClose)) {
         arguments.add(at(Token::Ellipsis) ? parse_spread() : parse_assignment());
@@ -401,7 +401,7 @@ Expression* Parser::parse_import_expression() {
     const std::uint32_t opened = position();
     if (!at(Token::ParenOpen)) return unexpected("`(` or `.` behind `import`");
     next();
-    const Temporarily in(in_allowed_, true);
+    const InBrackets inside(*this);
     Expression *specifier = parse_assignment(), *options = nullptr;
     if (eat(Token::Comma) && !at(Token::ParenClose)) {
         options = parse_assignment();

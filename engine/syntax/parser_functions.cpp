@@ -84,11 +84,12 @@ void Parser::parse_parameters(Function* function) {
     const std::uint32_t opened = position();
     const std::size_t first_binding = bindings_.size();
     expect(Token::ParenOpen);
-    const Temporarily in(in_allowed_, true);
+    const InBrackets inside(*this);
     const Temporarily parameters(context_.in_parameters, true);
     Items<Pattern*> items(*this);
     while (more(Token::ParenClose)) {
         if (typescript_) skip_parameter_modifiers(function);
+        if (at(Token::ParenClose)) break;  // behind `this: T`
         if (eat(Token::Ellipsis)) {
             function->rest = parse_binding_pattern();
             if (typescript_ && at(Token::Colon)) skip_type_annotation();
@@ -134,8 +135,7 @@ void Parser::finish_parameters(Function* function, std::size_t first_binding) {
 void Parser::parse_function_body(Function* function) {
     const std::uint32_t opened = position();
     expect(Token::BraceOpen);
-    const Temporarily in(in_allowed_, true);
-    const Temporarily consequent(in_consequent_, false);
+    const InBrackets inside(*this);
     function->body = parse_body(Token::BraceClose);
     expect_close(Token::BraceClose, opened);
 }

@@ -112,8 +112,7 @@ Parser::CoverList Parser::parse_cover_list() {
     const std::uint16_t outer_uses = std::exchange(context_.uses, 0);
     const CoverError outer_error = std::exchange(cover_error_, {});
     {
-        const Temporarily in(in_allowed_, true);
-        const Temporarily consequent(in_consequent_, false);
+        const InBrackets inside(*this);
         next();
         while (more(Token::ParenClose)) {
             const std::uint32_t start = position();
@@ -124,7 +123,9 @@ Parser::CoverList Parser::parse_cover_list() {
                 if (at(Token::Colon)) skip_type_annotation();
                 if (eat(Token::Assign)) {
                     Pattern* target = to_pattern(item, Leaf::Target);
+                    const CoverError outer = std::exchange(cover_error_, {});
                     Expression* value = parse_assignment();
+                    cover_error_ = outer;
                     item = make<Assign>(Kind::Assign, start, Operator::None, target, value);
                 }
             }
@@ -148,7 +149,7 @@ Parser::CoverList Parser::parse_cover_list() {
 Expression* Parser::parse_array() {
     const std::uint32_t start = position();
     next();
-    const Temporarily in(in_allowed_, true);
+    const InBrackets inside(*this);
     Items<Expression*> elements(*this);
     while (more(Token::BracketClose)) {
         if (at(Token::Comma)) {
@@ -166,7 +167,7 @@ Expression* Parser::parse_array() {
 Expression* Parser::parse_object() {
     const std::uint32_t start = position();
     next();
-    const Temporarily in(in_allowed_, true);
+    const InBrackets inside(*this);
     Items<Property> properties(*this);
     bool has_prototype = false;
     while (more(Token::BraceClose)) {
@@ -245,7 +246,7 @@ Expression* Parser::parse_property_name(bool& computed) {
         case Token::BracketOpen: {
             next();
             computed = true;
-            const Temporarily in(in_allowed_, true);
+            const InBrackets inside(*this);
             Expression* key = parse_assignment();
             expect_close(Token::BracketClose, name.span.start);
             return key;
@@ -324,7 +325,7 @@ Expression* Parser::parse_regular_expression() {
 
 Template* Parser::parse_template(bool tagged) {
     const std::uint32_t start = position();
-    const Temporarily in(in_allowed_, true);
+    const InBrackets inside(*this);
     std::vector<TemplatePart> parts;
     Items<Expression*> expressions(*this);
     for (;;) {

@@ -119,6 +119,7 @@ Statement* Parser::parse_export() {
             return unexpected("a declaration, `default`, `{` or `*` behind `export`");
     }
     Statement* declaration = at(Token::Var) ? parse_variable_statement(Variables::Var) : parse_statement_item();
+    if (declaration->kind == Kind::Empty) return declaration;  // an overload
     return make<ExportDeclaration>(Kind::ExportDeclaration, start, declaration);
 }
 

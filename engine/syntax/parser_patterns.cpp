@@ -135,7 +135,7 @@ Pattern* Parser::parse_binding_element() {
 
 Pattern* Parser::with_initialiser(std::uint32_t start, Pattern* target) {
     if (!eat(Token::Assign)) return target;
-    const Temporarily in(in_allowed_, true);
+    const InBrackets inside(*this);
     Expression* initialiser = parse_assignment();
     auto* result = make<Default>(Kind::Default, start, target, initialiser);
     result->has_expressions = true;

@@ -1,7 +1,7 @@
-// quor-parse [--module] [--typescript] [--jsx] [--strict] [--scopes] [--time] FILE...
+// quor-parse [--module] [--typescript] [--jsx] [--strict] [--scopes] [--js] [--time] FILE...
 //
-// Parses files and prints what is wrong with them. `--scopes` lists the scopes with their names, `--time` prints the
-// speed.
+// Parses files and prints what is wrong with them. `--scopes` lists the scopes with their names, `--js` prints the
+// JavaScript that TypeScript and JSX have become, `--time` the speed.
 
 #include <algorithm>
 #include <chrono>
@@ -9,6 +9,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "engine/syntax/printer.h"
 #include "engine/syntax/scope_listing.h"
 #include "support/utf.h"
 
@@ -43,7 +44,7 @@ void time(std::string_view text, const ParseOptions& options, const char* file) 
 
 int main(int count, char** arguments) {
     ParseOptions options;
-    bool timed = false, failed = false, scopes = false;
+    bool timed = false, failed = false, scopes = false, javascript = false;
     for (int i = 1; i < count; ++i) {
         const std::string_view argument = arguments[i];
         if (argument == "--module")
@@ -56,6 +57,8 @@ int main(int count, char** arguments) {
             options.strict = true;
         else if (argument == "--scopes")
             scopes = true;
+        else if (argument == "--js")
+            javascript = true;
         else if (argument == "--time")
             timed = true;
         else {
@@ -69,6 +72,7 @@ int main(int count, char** arguments) {
                 failed = true;
             }
             if (scopes && source->diagnostics.empty()) std::puts(list_scopes(*source).c_str());
+            if (javascript && source->diagnostics.empty()) std::fputs(print(*source).c_str(), stdout);
             if (timed) time(text, options, arguments[i]);
         }
     }

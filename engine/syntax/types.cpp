@@ -96,11 +96,30 @@ bool Types::primary() {
         case Token::Backtick: return template_type();
         case Token::New: return lexer_.next(), (at(Token::Less) || at(Token::ParenOpen)) && primary();
         case Token::Less: return type_parameters() && at(Token::ParenOpen) && primary();
-        case Token::ParenOpen: return list(Token::ParenClose) && (!eat(Token::Arrow) || return_type());
+        case Token::ParenOpen: {
+            const Lexer::State start = lexer_.save();
+            if (!list(Token::ParenClose)) return false;
+            return !at(Token::Arrow) || !began_parameters(start) || (lexer_.next(), return_type());
+        }
         case Token::BracketOpen: return list(Token::BracketClose);
         case Token::BraceOpen: return members();
         default: return false;
     }
+}
+
+/// Whether the brackets that opened at `start` hold parameters. If not, the `=>` behind them is not theirs:
+/// `(): (<T>(x: T) => T) => { ... }`.
+bool Types::began_parameters(const Lexer::State& start) {
+    const Lexer::State state = lexer_.save();
+    lexer_.restore(start);
+    lexer_.next();
+    bool parameters = at(Token::ParenClose) || at(Token::Ellipsis);
+    if (!parameters && (at(Token::Identifier) || at(Token::This) || at(Token::BraceOpen) || at(Token::BracketOpen))) {
+        at(Token::Identifier) || at(Token::This) ? lexer_.next() : void(primary());
+        parameters = at(Token::ParenClose) || at(Token::Colon) || at(Token::Comma) || at(Token::Question);
+    }
+    lexer_.restore(state);
+    return parameters;
 }
 
 bool Types::entity() {

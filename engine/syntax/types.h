@@ -15,13 +15,14 @@ public:
     Types(Lexer& lexer, std::uintptr_t stack_limit, std::vector<NameId>& mentioned)
         : lexer_(lexer), stack_limit_(stack_limit), mentioned_(mentioned) {}
 
-    bool type(bool conditional = true);
+    bool type() { return type(true); }
     bool return_type();      // also `x is T` and `asserts x`
     bool type_parameters();  // <T extends U = V>
     bool type_arguments();   // <A, B>
     bool too_deep() const { return too_deep_; }
 
 private:
+    bool type(bool conditional);
     bool at(Token wanted) const { return lexer_.current.token == wanted; }
     bool at_word(NameId word) const { return at(Token::Identifier) && lexer_.current.name == word; }
     bool at_name() const { return lexer_.current.token <= last_word && !at(Token::End); }
@@ -32,6 +33,7 @@ private:
     bool primary();
     bool infer(bool conditional);
     bool entity();  // a.b.c<T>
+    bool began_parameters(const Lexer::State& start);
     bool import_type();
     bool list(Token close);  // parameters and tuples
     bool members();

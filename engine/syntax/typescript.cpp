@@ -6,36 +6,34 @@
 namespace quor::syntax {
 
 /// Whether `read` finds its part of a type. If not, the lexer stands where it stood.
-template <class Read>
-bool Parser::try_types(Read read) {
+bool Parser::try_types(bool (Types::*read)()) {
     const Lexer::State state = lexer_.save();
     Types types(lexer_, stack_limit_, source_.mentioned_types);
-    if (read(types)) return true;
+    if ((types.*read)()) return true;
     lexer_.restore(state);
     if (types.too_deep()) fail_too_deep();
     return false;
 }
 
-template <class Read>
-void Parser::skip_types(Read read) {
+void Parser::skip_types(bool (Types::*read)()) {
     Types types(lexer_, stack_limit_, source_.mentioned_types);
-    if (read(types)) return;
+    if ((types.*read)()) return;
     types.too_deep() ? fail_too_deep() : void(unexpected("a type"));
 }
 
 void Parser::skip_type() {
-    skip_types([](Types& types) { return types.type(); });
+    skip_types(&Types::type);
 }
 
 void Parser::skip_type_annotation() { next(), skip_type(); }
 
 void Parser::skip_return_type() {
     next();
-    skip_types([](Types& types) { return types.return_type(); });
+    skip_types(&Types::return_type);
 }
 
 void Parser::skip_type_parameters() {
-    skip_types([](Types& types) { return types.type_parameters(); });
+    skip_types(&Types::type_parameters);
 }
 
 void Parser::skip_type_operator() {
@@ -46,7 +44,7 @@ void Parser::skip_type_operator() {
 /// `f<T>(x)`, `new Map<K, V>`, "tag<T>`...`", but not `a < b > c`: what follows decides.
 bool Parser::try_type_arguments() {
     const Lexer::State state = lexer_.save();
-    if (!try_types([](Types& types) { return types.type_arguments(); })) return false;
+    if (!try_types(&Types::type_arguments)) return false;
     switch (token()) {
         case Token::ParenOpen:
         case Token::Backtick: return true;
@@ -100,7 +98,7 @@ bool Parser::begins_expression() const {
 bool Parser::try_arrow_return_type() {
     const Lexer::State state = lexer_.save();
     next();
-    const bool arrow = try_types([](Types& types) { return types.return_type(); }) && at(Token::Arrow) &&
+    const bool arrow = try_types(&Types::return_type) && at(Token::Arrow) &&
                        !newline_before() && (!in_consequent_ || colon_follows_arrow());
     if (!arrow) lexer_.restore(state);
     return arrow;
@@ -143,11 +141,11 @@ void Parser::skip_balanced() {
 }
 
 Expression* Parser::parse_angle_bracket(std::uint32_t start) {
-    if (options_.jsx && !(typescript_ && at_generic_arrow())) return parse_jsx(start);
+    if (options_.jsx && !(typescript_ && at_generic_arrow())) return parse_jsx();
     const bool arrow_allowed = start == arrow_start_;
-    const bool generic = try_types([](Types& types) { return types.type_parameters(); }) && at(Token::ParenOpen);
+    const bool generic = try_types(&Types::type_parameters) && at(Token::ParenOpen);
     if (!generic && at(Token::Less)) {
-        skip_types([](Types& types) { return types.type_arguments(); });  // <T>value
+        skip_types(&Types::type_arguments);  // <T>value
     }
     if (arrow_allowed && generic) arrow_start_ = position();
     Expression* operand = parse_unary();
@@ -173,7 +171,7 @@ bool Parser::at_generic_arrow() {
 
 Expression* Parser::try_generic_async_arrow(std::uint32_t start) {
     const Lexer::State state = lexer_.save();
-    if (try_types([](Types& types) { return types.type_parameters(); }) && at(Token::ParenOpen)) {
+    if (try_types(&Types::type_parameters) && at(Token::ParenOpen)) {
         return parse_async_call_or_arrow(start, make_identifier(Kind::Identifier, name_async, {start, start + 5}));
     }
     lexer_.restore(state);
@@ -205,10 +203,9 @@ void Parser::skip_parameter_modifiers(Function* function) {
 }
 
 void Parser::skip_heritage_types() {
-    const auto type = [](Types& types) { return types.type(); };
-    if (at(Token::Less) || at(Token::ShiftLeft)) skip_types([](Types& types) { return types.type_arguments(); });
+    if (at(Token::Less) || at(Token::ShiftLeft)) skip_types(&Types::type_arguments);
     if (!eat_word(name_implements)) return;
-    do skip_types(type);
+    do skip_type();
     while (eat(Token::Comma));
 }
 

@@ -16,6 +16,7 @@ struct Parser::EnumMember {
     NameId name;
     Span span;
     Expression* value;
+    bool is_word = false;  // not a string, so that initialisers can name it
     enum Type : std::uint8_t { Computed, Number, String } type = Computed;
     double number = 0;  // of a constant Number
 };
@@ -133,6 +134,7 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members) {
     bool named = false;
     while (more(Token::BraceClose)) {
         const Span span = lexer_.current.span;
+        const bool is_word = !at(Token::String) && !at(Token::BracketOpen);
         bool computed;
         Expression* key = parse_property_name(computed);
         if (failed_) break;
@@ -140,7 +142,7 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members) {
             fail(span, "The name of an enum member is a name or a string");
             break;
         }
-        EnumMember member{key->as<StringLiteral>().text, span, nullptr};
+        EnumMember member{key->as<StringLiteral>().text, span, nullptr, is_word};
         if (eat(Token::Assign)) {
             member.value = parse_assignment();
             evaluate(member, members);
@@ -181,7 +183,7 @@ List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::span<cons
     for (const EnumMember& member : members) {
         const Span span = member.span;
         Expression* value = member.value;
-        if (named && member.name != name.name) {
+        if (named && member.is_word && member.name != name.name) {
             constant(member.name, value, span);
             value = identifier(member.name, span);
         }
@@ -192,7 +194,7 @@ List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::span<cons
                 make_at<Assign>(Kind::Assign, span, Operator::None, element(assigned, span), text(member.name, span));
         }
         statements.add(make_at<ExpressionStatement>(Kind::ExpressionStatement, span, assigned));
-        enum_members_.emplace_back(name.name, member.name);
+        if (member.is_word) enum_members_.emplace_back(name.name, member.name);
     }
     statements.add(make_at<Return>(Kind::Return, name.span, identifier(name.name, name.span)));
     return statements.list();
