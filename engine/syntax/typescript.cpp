@@ -191,8 +191,13 @@ void Parser::skip_parameter_modifiers(Function* function) {
         property = true;
     }
     if (property && function->kind >= FunctionKind::Constructor) {
-        report({first.start, lexer_.current.span.end},
+        const Lexer::State state = lexer_.save();
+        next();
+        eat(Token::Question);
+        if (at(Token::Colon)) skip_type_annotation();
+        report({first.start, lexer_.previous_end},
                "TypeScript parameter properties are not supported, assign the field in the constructor instead");
+        if (!failed_) lexer_.restore(state);
     } else if (property) {
         report(first, "Only the parameters of a constructor can have modifiers");
     }
