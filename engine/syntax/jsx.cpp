@@ -33,7 +33,8 @@ void Parser::read_jsx_pragmas() {
         const std::size_t start = std::min(comments.find_first_not_of(' ', found + name.size()), comments.size());
         return comments.substr(start, comments.find_first_of(" \t\r\n*", start) - start);
     };
-    const std::string_view factory = pragma("@jsx "), fragment = pragma("@jsxFrag "), source = pragma("@jsxImportSource ");
+    const std::string_view factory = pragma("@jsx "), fragment = pragma("@jsxFrag "),
+                           source = pragma("@jsxImportSource ");
     jsx_.known = true;
     jsx_.classic = pragma("@jsxRuntime ") == "classic" || !factory.empty();
     if (!factory.empty()) jsx_.factory = factory;
@@ -59,9 +60,7 @@ Expression* Parser::parse_jsx_element() {
     const std::uint32_t name = position();
     Expression* type = at_jsx_close() ? nullptr : parse_jsx_tag();
     const std::string_view tag = type ? lexer_.text({name, lexer_.previous_end}) : std::string_view();
-    if (type && typescript_ && at(Token::Less)) {
-        skip_types(&Types::type_arguments);
-    }
+    if (type && typescript_ && at(Token::Less)) { skip_types(&Types::type_arguments); }
     const List<Property> properties = parse_jsx_attributes();
     List<Expression*> children;
     if (at(Token::Slash)) {
@@ -71,7 +70,8 @@ Expression* Parser::parse_jsx_element() {
         children = parse_jsx_children(tag, start);
     }
     const Span span = {start, lexer_.current.span.end};
-    return jsx_.classic ? classic_jsx(span, type, properties, children) : automatic_jsx(span, type, properties, children);
+    return jsx_.classic ? classic_jsx(span, type, properties, children)
+                        : automatic_jsx(span, type, properties, children);
 }
 
 List<Property> Parser::parse_jsx_attributes() {
@@ -201,8 +201,8 @@ Expression* Parser::dotted_name(std::string_view text, Span span) {
     return make_at<Member>(Kind::Member, span, dotted_name(text.substr(0, dot), span), name);
 }
 
-Expression* Parser::classic_jsx(Span span, Expression* type, List<Property> properties,
-                                List<Expression*> children, Expression* factory) {
+Expression* Parser::classic_jsx(Span span, Expression* type, List<Property> properties, List<Expression*> children,
+                                Expression* factory) {
     if (!factory) factory = dotted_name(jsx_.factory, span);
     if (!type) type = dotted_name(jsx_.fragment, span);
     Items<Expression*> arguments(*this);
@@ -213,15 +213,13 @@ Expression* Parser::classic_jsx(Span span, Expression* type, List<Property> prop
     return make_at<Call>(Kind::Call, span, factory, arguments.list());
 }
 
-Expression* Parser::automatic_jsx(Span span, Expression* type, List<Property> properties,
-                                  List<Expression*> children) {
+Expression* Parser::automatic_jsx(Span span, Expression* type, List<Property> properties, List<Expression*> children) {
     if (!type) type = jsx_function(jsx_fragment, span);
     const auto key = std::ranges::find_if(properties, [&](const Property& property) {
         return property.key && source_.names.text(property.key->as<StringLiteral>().text) == "key";
     });
-    const bool spread_before_key = std::any_of(properties.begin(), key, [](const Property& property) {
-        return property.type == Property::Spread;
-    });
+    const bool spread_before_key = std::any_of(
+        properties.begin(), key, [](const Property& property) { return property.type == Property::Spread; });
     if (key != properties.end() && spread_before_key) {  // the properties may hold a key of their own
         return classic_jsx(span, type, properties, children, jsx_function(jsx_create_element, span));
     }
@@ -231,9 +229,7 @@ Expression* Parser::automatic_jsx(Span span, Expression* type, List<Property> pr
     }
     if (!children.empty()) {
         Expression* value = children[0];
-        if (children.size() > 1) {
-            value = make_at<Array>(Kind::Array, span, children);
-        }
+        if (children.size() > 1) { value = make_at<Array>(Kind::Array, span, children); }
         Expression* name = make_at<StringLiteral>(Kind::StringLiteral, span, source_.names.intern("children"));
         rest.add({.type = Property::Init, .key = name, .value = value});
     }
@@ -241,7 +237,8 @@ Expression* Parser::automatic_jsx(Span span, Expression* type, List<Property> pr
     arguments.add(type);
     arguments.add(make_at<Object>(Kind::Object, span, rest.list()));
     if (key != properties.end()) arguments.add(key->value);
-    return make_at<Call>(Kind::Call, span, jsx_function(children.size() > 1 ? jsx_many : jsx_one, span), arguments.list());
+    return make_at<Call>(Kind::Call, span, jsx_function(children.size() > 1 ? jsx_many : jsx_one, span),
+                         arguments.list());
 }
 
 /// import {jsx, jsxs, Fragment} from "react/jsx-runtime", or import {createElement} from "react". Null: none is used.

@@ -84,7 +84,8 @@ private:
     /// Between brackets a new expression begins: the head of a `for` and the colon of a conditional are out of reach.
     class InBrackets {
     public:
-        explicit InBrackets(Parser& parser) : in_(parser.in_allowed_, true), consequent_(parser.in_consequent_, false) {}
+        explicit InBrackets(Parser& parser)
+            : in_(parser.in_allowed_, true), consequent_(parser.in_consequent_, false) {}
 
     private:
         Temporarily<bool> in_, consequent_;
@@ -402,10 +403,9 @@ private:
     List<Expression*> parse_jsx_children(std::string_view tag, std::uint32_t opened);
     Expression* jsx_function(JsxFunction function, Span span);
     Expression* dotted_name(std::string_view text, Span span);
-    Expression* classic_jsx(Span span, Expression* type, List<Property> properties,
-                            List<Expression*> children, Expression* factory = nullptr);
-    Expression* automatic_jsx(Span span, Expression* type, List<Property> properties,
-                              List<Expression*> children);
+    Expression* classic_jsx(Span span, Expression* type, List<Property> properties, List<Expression*> children,
+                            Expression* factory = nullptr);
+    Expression* automatic_jsx(Span span, Expression* type, List<Property> properties, List<Expression*> children);
     Statement* jsx_import(bool runtime);
     void add_jsx_imports(Function& program);
 

@@ -57,9 +57,10 @@ private:
     int depth_ = 0;
 };
 
-constexpr std::string_view operators[] = {"",   "+",  "-",   "*",   "/",  "%",  "**", "<<", ">>", ">>>", "&", "|",
-                                          "^",  "==", "!=",  "===", "!==", "<", "<=", ">",  ">=", "in", "instanceof",
-                                          "&&", "||", "??",  "+",   "-",  "~",  "!",  "typeof ", "void ", "delete "};
+constexpr std::string_view operators[] = {"",    "+", "-",  "*",       "/",          "%",      "**",  "<<",  ">>",
+                                          ">>>", "&", "|",  "^",       "==",         "!=",     "===", "!==", "<",
+                                          "<=",  ">", ">=", "in",      "instanceof", "&&",     "||",  "??",  "+",
+                                          "-",   "~", "!",  "typeof ", "void ",      "delete "};
 
 std::string_view text_of(Operator op) { return operators[static_cast<std::size_t>(op)]; }
 
@@ -125,7 +126,8 @@ void Printer::object(const Object& object) {
                 const std::string_view word = property.type == Property::Get   ? "get "
                                               : property.type == Property::Set ? "set "
                                                                                : "";
-                return method(*property.value->as<FunctionExpression>().function, word, property.computed, property.key);
+                return method(*property.value->as<FunctionExpression>().function, word, property.computed,
+                              property.key);
             }
             default:
                 if (property.shorthand) return expression(property.value);
@@ -432,7 +434,9 @@ void Printer::bare_statement(const Statement* statement) {
             }
             line();
             return write("}");
-        case Kind::Labelled: name(statement->as<Labelled>().label), write(":"); return nested(statement->as<Labelled>().body);
+        case Kind::Labelled:
+            name(statement->as<Labelled>().label), write(":");
+            return nested(statement->as<Labelled>().body);
         case Kind::Throw: write("throw "), expression(statement->as<Throw>().argument); return write(";");
         case Kind::Try: {
             const auto& attempt = statement->as<Try>();
@@ -461,7 +465,8 @@ void Printer::bare_statement(const Statement* statement) {
 void Printer::attributes(List<Attribute> attributes) {
     if (attributes.empty()) return write(";");
     write(" with {");
-    separated(attributes, [&](const Attribute& attribute) { string(attribute.key), write(": "), string(attribute.value); });
+    separated(attributes,
+              [&](const Attribute& attribute) { string(attribute.key), write(": "), string(attribute.value); });
     write("};");
 }
 
@@ -496,11 +501,14 @@ void Printer::module_item(const Node* item) {
             if (list.source) write(" from "), string(list.source);
             return attributes(list.attributes);
         }
-        case Kind::ExportDeclaration: write("export "); return bare_statement(item->as<ExportDeclaration>().declaration);
+        case Kind::ExportDeclaration:
+            write("export ");
+            return bare_statement(item->as<ExportDeclaration>().declaration);
         case Kind::ExportDefault: {
             const Node* value = item->as<ExportDefault>().value;
             write("export default ");
-            if (value->kind == Kind::FunctionDeclaration || value->kind == Kind::ClassDeclaration) return bare_statement(value);
+            if (value->kind == Kind::FunctionDeclaration || value->kind == Kind::ClassDeclaration)
+                return bare_statement(value);
             expression(value);
             return write(";");
         }

@@ -21,9 +21,7 @@ void Parser::skip_types(bool (Types::*read)()) {
     types.too_deep() ? fail_too_deep() : void(unexpected("a type"));
 }
 
-void Parser::skip_type() {
-    skip_types(&Types::type);
-}
+void Parser::skip_type() { skip_types(&Types::type); }
 
 void Parser::skip_type_annotation() { next(), skip_type(); }
 
@@ -32,9 +30,7 @@ void Parser::skip_return_type() {
     skip_types(&Types::return_type);
 }
 
-void Parser::skip_type_parameters() {
-    skip_types(&Types::type_parameters);
-}
+void Parser::skip_type_parameters() { skip_types(&Types::type_parameters); }
 
 void Parser::skip_type_operator() {
     next();
@@ -98,8 +94,8 @@ bool Parser::begins_expression() const {
 bool Parser::try_arrow_return_type() {
     const Lexer::State state = lexer_.save();
     next();
-    const bool arrow = try_types(&Types::return_type) && at(Token::Arrow) &&
-                       !newline_before() && (!in_consequent_ || colon_follows_arrow());
+    const bool arrow = try_types(&Types::return_type) && at(Token::Arrow) && !newline_before() &&
+                       (!in_consequent_ || colon_follows_arrow());
     if (!arrow) lexer_.restore(state);
     return arrow;
 }

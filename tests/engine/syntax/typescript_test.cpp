@@ -25,15 +25,20 @@ void expect_lowered(std::span<const Lowering> table, bool jsx) {
 
 TEST(TypeScript, LeavesPlainJavaScript) {
     constexpr Lowering table[] = {
-        {"type A<T> = T extends (infer U extends string)[] ? { -readonly [K in keyof T as `x${K}`]?: T[K] } : new () => T", ""},
-        {"interface A<T = {}> extends B<T>, C { (x: number): string; readonly a?: T[]; [k: string]: any; get m(): T }", ""},
-        {"declare const a: string, b; declare module 'm' { export const c: `}`; } declare global { interface D {} }", ""},
+        {"type A<T> = T extends (infer U extends string)[] ? { -readonly [K in keyof T as `x${K}`]?: T[K] } : new () "
+         "=> T",
+         ""},
+        {"interface A<T = {}> extends B<T>, C { (x: number): string; readonly a?: T[]; [k: string]: any; get m(): T }",
+         ""},
+        {"declare const a: string, b; declare module 'm' { export const c: `}`; } declare global { interface D {} }",
+         ""},
         {"declare function f(a: {}): void; declare abstract class A<T> extends B<T> { x: T }", ""},
         {"namespace N { export type A = 1; namespace M { interface B {} } function f(): void }", ""},
-        {"import type { A } from 'a'; import type B from 'b'; import type C = require('c'); export type { A, B as C }", ""},
+        {"import type { A } from 'a'; import type B from 'b'; import type C = require('c'); export type { A, B as C }",
+         ""},
         {"import { A, type B } from 'a'; import { C, d } from 'c'; let x: A | C = d as B",
          "import {\"d\" as d} from \"c\";\nlet x = d;"},
-        {"import { type as as, type as } from 'a'; import type from 'b'; as, type", 
+        {"import { type as as, type as } from 'a'; import type from 'b'; as, type",
          "import {\"type\" as as} from \"a\";\nimport {\"default\" as type} from \"b\";\nas, type;"},
         {"interface A {} export { A }; export default A", "export {};"},
         {"function f(a: string): void; function f(this: any, a?: any): asserts a is string { return a! }",
@@ -50,15 +55,19 @@ TEST(TypeScript, LeavesPlainJavaScript) {
         {"a < b > (c); a < b > c; f(a < b, c > d); new Map<A, B<C>>(); a<b>`c`; a < b || c > (d)",
          "a(c);\na < b > c;\nf(a < b, c > d);\nnew Map();\na`c`;\na < b || c > (d);"},
         {"abstract class A<T> extends B<T> implements C, D { private readonly x: T = 1; declare y: T; static z?: T; "
-         "[k: string]: any; abstract m(): void; protected get v(): T { return this.x } constructor(); constructor(a?: T) { super() } }",
-         "class A extends B {\n    constructor(a) {\n        super();\n    }\n    \"x\" = 1;\n    static \"z\";\n    get \"v\"() {\n"
+         "[k: string]: any; abstract m(): void; protected get v(): T { return this.x } constructor(); constructor(a?: "
+         "T) { super() } }",
+         "class A extends B {\n    constructor(a) {\n        super();\n    }\n    \"x\" = 1;\n    static \"z\";\n    "
+         "get \"v\"() {\n"
          "        return this.x;\n    }\n}"},
-        {"type = 1; type\nA = 2; namespace; declare\nlet a; abstract", "type = 1;\ntype;\nA = 2;\nnamespace;\ndeclare;\nlet a;\nabstract;"},
+        {"type = 1; type\nA = 2; namespace; declare\nlet a; abstract",
+         "type = 1;\ntype;\nA = 2;\nnamespace;\ndeclare;\nlet a;\nabstract;"},
         {"export enum E { A, B = 'b', C = 5, 'd-e' }",
          "export var E = ((E) => {\n    E[E[\"A\"] = 0] = \"A\";\n    E[\"B\"] = \"b\";\n    E[E[\"C\"] = 5] = \"C\";\n"
          "    E[E[\"d-e\"] = 6] = \"d-e\";\n    return E;\n})(E || {});"},
         {"const enum F { A = 1 << 1, B = A | 1, C }",
-         "var F = ((F) => {\n    const A = 1 << 1;\n    F[F[\"A\"] = A] = \"A\";\n    const B = A | 1;\n    F[F[\"B\"] = B] = \"B\";\n"
+         "var F = ((F) => {\n    const A = 1 << 1;\n    F[F[\"A\"] = A] = \"A\";\n    const B = A | 1;\n    F[F[\"B\"] "
+         "= B] = \"B\";\n"
          "    const C = 4;\n    F[F[\"C\"] = C] = \"C\";\n    return F;\n})(F || {});"},
     };
     expect_lowered(table, false);
@@ -75,8 +84,12 @@ TEST(TypeScript, RefusesWhatNeedsMoreThanErasing) {
         {"class A { constructor(private x: number) {} }",
          "TypeScript parameter properties are not supported, assign the field in the constructor instead",
          {22, 39}},
-        {"type B = 1; namespace A { const x = 1 }", "TypeScript namespaces with runtime code are not supported", {12, 39}},
-        {"enum A { b = c(), d }", "This enum member needs an initialiser: the one before it has no constant number", {18, 19}},
+        {"type B = 1; namespace A { const x = 1 }",
+         "TypeScript namespaces with runtime code are not supported",
+         {12, 39}},
+        {"enum A { b = c(), d }",
+         "This enum member needs an initialiser: the one before it has no constant number",
+         {18, 19}},
     };
     for (const Refusal& refusal : table) {
         const auto source = parsed(refusal.source);
