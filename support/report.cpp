@@ -175,7 +175,7 @@ std::string render_report(const CoreError& error, const ReportLook& look) { retu
 void report_error(const CoreError& error) {
     const bool terminal = isatty(STDERR_FILENO);
     const ReportLook look{.colors = colors_enabled(STDERR_FILENO),
-                          .columns = terminal ? std::min(terminal_columns(STDERR_FILENO), most_columns) : 0};
+                          .columns = terminal ? std::min(terminal_size(STDERR_FILENO).columns, most_columns) : 0};
     std::fflush(stdout);
     write_all(STDERR_FILENO, render_report(error, look) + "\n");
 }

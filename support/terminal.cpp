@@ -21,9 +21,10 @@ bool colors_enabled(int descriptor) {
     return !std::getenv("NO_COLOR") && variable("CLICOLOR") != "0" && variable("TERM") != "dumb" && isatty(descriptor);
 }
 
-std::size_t terminal_columns(int descriptor) {
+TerminalSize terminal_size(int descriptor) {
     winsize size{};
-    return ioctl(descriptor, TIOCGWINSZ, &size) == 0 && size.ws_col > 0 ? size.ws_col : 80;
+    if (ioctl(descriptor, TIOCGWINSZ, &size) != 0 || size.ws_col == 0 || size.ws_row == 0) return {};
+    return {size.ws_col, size.ws_row};
 }
 
 std::size_t display_width(char32_t point) {

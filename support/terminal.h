@@ -10,8 +10,10 @@ namespace quillmere {
 /// CLICOLOR_FORCE is set to anything but 0.
 bool colors_enabled(int descriptor);
 
-/// The width of the terminal in columns; 80 when it tells none.
-std::size_t terminal_columns(int descriptor);
+struct TerminalSize {
+    std::size_t columns = 80, rows = 24;  // of a terminal that tells none
+};
+TerminalSize terminal_size(int descriptor);
 
 /// How many columns a code point takes: 0 for combining marks, 2 for wide characters.
 std::size_t display_width(char32_t point);
