@@ -17,6 +17,8 @@ namespace {
 std::string member(const Url& url, std::string_view name) {
     const std::map<std::string_view, std::string> members = {
         {"href", url.href()},
+        {"origin", url.origin()},
+        {"searchParams", serialize_form(parse_form(url.query()))},
         {"protocol", std::string(url.scheme()) + ":"},
         {"username", std::string(url.username())},
         {"password", std::string(url.password())},
@@ -33,8 +35,10 @@ std::string member(const Url& url, std::string_view name) {
 /// What the members of `expected` say is what the URL has; and the URL's text means the URL.
 void expect_members(const Url& url, const JsonValue& expected, const std::string& context) {
     for (const auto& [name, value] : *expected.as<JsonValue::Object>()) {
-        static const std::set<std::string_view> other = {"input", "base", "comment", "origin", "searchParams"};
+        static const std::set<std::string_view> other = {"input", "base", "comment"};
         if (other.contains(name)) continue;
+        // The next test has the origins that are no tuples in the standard.
+        if (name == "origin" && (*value.as<std::string>() == "null" || url.scheme() == "blob")) continue;
         EXPECT_EQ(member(url, name), *value.as<std::string>()) << context << " " << name;
     }
     const auto again = Url::parse(url.href());
