@@ -55,7 +55,13 @@ char32_t Canonicalize(char32_t character, bool points) {
         return character >= 'a' && character <= 'z' ? character - 32 : character;
     }
     const auto point = static_cast<UChar32>(character);
-    if (points) return static_cast<char32_t>(u_foldCase(point, U_FOLD_CASE_DEFAULT));
+    if (points) {
+        // Unicode 15.1 added simple foldings between equal characters.
+        if (character == 0x1FD3) return 0x390;
+        if (character == 0x1FE3) return 0x3B0;
+        if (character == 0xFB05) return 0xFB06;
+        return static_cast<char32_t>(u_foldCase(point, U_FOLD_CASE_DEFAULT));
+    }
     const auto simple = static_cast<char32_t>(u_toupper(point));
     if (simple == character || simple < 0x80 || simple > 0xFFFF) return character;
     // The full mapping decides: where it has several characters, the character stands for itself.
