@@ -17,10 +17,13 @@ bool is_word_character(char32_t character, bool folded) {
 }
 
 /// The first `count` bytes at `at`, the lowest first; what stands above them is anything.
-inline std::uint64_t load(const Byte* at, const Byte* end, unsigned count) {
+inline std::uint64_t load(const Byte* at, const Byte* begin, const Byte* end, unsigned count) {
     std::uint64_t word = 0;
-    if (end - at >= 8) [[likely]] {
+    if (end - at >= 8) {
         std::memcpy(&word, at, 8);
+    } else if (end - begin >= 8) {
+        std::memcpy(&word, end - 8, 8);
+        word >>= 8 * (8 - (end - at));
     } else {
         for (unsigned i = 0; i < count; ++i) word |= std::uint64_t{at[i]} << 8 * i;
     }
@@ -81,7 +84,7 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
             case Op::FoldedText: {
                 const unsigned count = ip->count;
                 if (end - at < count) goto fail;
-                std::uint64_t word = load(at, end, count);
+                std::uint64_t word = load(at, begin, end, count);
                 if (ip->op == Op::FoldedText) word |= code->masks[ip->operand];
                 if ((word ^ ip->text) << (64 - 8 * count)) goto fail;
                 at += count, ++ip;
@@ -90,7 +93,7 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
             case Op::TextBefore: {
                 const unsigned count = ip->count;
                 if (at - begin < count) goto fail;
-                const std::uint64_t word = load(at - count, end, count) | code->masks[ip->operand];
+                const std::uint64_t word = load(at - count, begin, end, count) | code->masks[ip->operand];
                 if ((word ^ ip->text) << (64 - 8 * count)) goto fail;
                 at -= count, ++ip;
                 continue;
@@ -135,13 +138,7 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
             }
             case Op::Lazy:
                 if (ip->count && !take(ip, at)) goto fail;
-                while (!(allowed_here() & can_follow)) {
-                    if ((++steps > budget && came_before(ip, at)) || !take(ip, at)) goto fail;
-                }
-                if (++steps > budget && came_before(ip, at)) goto fail;
-                push(Kind::Grow, ip - start, offset(at), unlimited);
-                ++ip;
-                continue;
+                goto end_lazy;
             case Op::TakeUpTo:
                 for (std::uint32_t i = ip->max; i > 0 && take(ip, at);) --i;
                 ++ip;
@@ -269,6 +266,7 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
                 registers[ip->operand + 1] = static_cast<std::uint32_t>(marks_in_look.size());
                 ++look_depth;
                 push(Kind::Look, ip - start, offset(at));
+                if (out_of_memory) goto fail;
                 ++ip;
                 continue;
             case Op::LookEnd: {
@@ -292,57 +290,61 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
             }
         }
 
-    end_greedy:
+    end_greedy:  // from `at` back to `low`
         if (!(allowed_here() & can_follow) && !(at = give_back(ip, at, low))) goto fail;
         if (at != low) push(Kind::Shrink, ip - start, offset(low), offset(at));
         ++ip;
         continue;
 
+    end_lazy:  // from `at` on
+        for (;;) {
+            if (steps <= budget) at = pass(ip, at);
+            if (++steps > budget && came_before(ip, at)) goto fail;
+            if (allowed_here() & can_follow) break;
+            if (!take(ip, at)) goto fail;
+        }
+        push(Kind::Grow, ip - start, offset(at), unlimited);
+        ++ip;
+        continue;
+
     fail:
-        for (bool resumed = false; !resumed;) {
-            if (top == 0 || out_of_memory) {
-                this->steps = steps;
-                return out_of_memory ? Outcome::OutOfMemory : Outcome::None;
-            }
-            const Entry entry = stack[--top];
-            if (entry.kind() == Kind::Restore) {
-                registers[entry.index()] = entry.position;
+        while (top > 0 && stack[top - 1].kind() == Kind::Restore) {
+            --top;
+            registers[stack[top].index()] = stack[top].position;
+        }
+        if (top == 0 || out_of_memory) {
+            this->steps = steps;
+            return out_of_memory ? Outcome::OutOfMemory : Outcome::None;
+        }
+        const Entry entry = stack[--top];
+        ++steps;
+        ip = start + entry.index();
+        at = begin + entry.position;
+        switch (entry.kind()) {
+            case Kind::Resume: continue;
+            case Kind::Shrink:
+                low = at;
+                if (!(at = give_back(ip, begin + entry.further, low))) goto fail;
+                if (at != low) push(Kind::Shrink, ip - start, entry.position, offset(at));
+                ++ip;
+                continue;
+            case Kind::Grow: {
+                if (!take(ip, at)) goto fail;
+                if (entry.further == unlimited) goto end_lazy;
+                std::uint32_t left = entry.further - 1;
+                for (; !(allowed_here() & can_follow); --left) {
+                    if (left == 0 || !take(ip, at)) goto fail;
+                }
+                if (left > 0) push(Kind::Grow, ip - start, offset(at), left);
+                ++ip;
                 continue;
             }
-            ++steps;
-            ip = start + entry.index();
-            at = begin + entry.position;
-            switch (entry.kind()) {
-                case Kind::Shrink:
-                    low = at;
-                    at = give_back(ip, begin + entry.further, low);
-                    if (!at) continue;
-                    if (at != low) push(Kind::Shrink, ip - start, entry.position, offset(at));
-                    ++ip;
-                    break;
-                case Kind::Grow: {
-                    std::uint32_t left = entry.further;
-                    bool can_end = false;
-                    while (!can_end && left > 0 && take(ip, at)) {
-                        if (left != unlimited)
-                            --left;
-                        else if (++steps > budget && came_before(ip, at))
-                            break;
-                        can_end = allowed_here() & can_follow;
-                    }
-                    if (!can_end) continue;
-                    if (left > 0) push(Kind::Grow, ip - start, offset(at), left);
-                    ++ip;
-                    break;
-                }
-                case Kind::Look:  // its body cannot match
-                    if (--look_depth == 0) marks_in_look.clear();
-                    if (!ip->count) continue;
-                    ip = start + ip->max;
-                    break;
-                default: break;
-            }
-            resumed = true;
+            case Kind::Look:  // its body cannot match
+                if (--look_depth == 0) marks_in_look.clear();
+                if (!ip->count) goto fail;
+                ip = start + ip->max;
+                continue;
+            case Kind::Restore: continue;
         }
     }
 }

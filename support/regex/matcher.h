@@ -60,6 +60,7 @@ struct Matcher::State {
     bool grow_stack();
     bool take(const Instruction* loop, const Byte*& at) const;
     const Byte* take_all(const Instruction* loop, const Byte* at) const;
+    const Byte* pass(const Instruction* loop, const Byte* at) const;
     const Byte* take_new(const Instruction* loop, const Byte* at, bool keeps_all);
     const Byte* give_back(const Instruction* loop, const Byte* at, const Byte* low) const;
     bool contains(const Instruction* instruction, char32_t character) const;
@@ -105,6 +106,14 @@ inline const Byte* Matcher::State::take_all(const Instruction* loop, const Byte*
         while (at != end && table[*at] & member) ++at;
         if (at == end || !(table[*at] & some_members) || !take(loop, at)) return at;
     }
+}
+
+/// Goes over ASCII characters of the set where the loop cannot end.
+inline const Byte* Matcher::State::pass(const Instruction* loop, const Byte* at) const {
+    const Table& table = tables[loop->table];
+    const Byte* const end = this->end;
+    while (at != end && *at < 0x80 && (table[*at] & (member | can_follow)) == member) ++at;
+    return at;
 }
 
 /// The last position before `at` and not before `low` where the loop can end, or null.

@@ -6,6 +6,12 @@
 
 namespace quillmere::regex {
 
+namespace {
+
+constexpr std::uint32_t most_kept = 1 << 20;  // entries of the stack that stay for the next run
+
+}
+
 Matcher::Matcher(unsigned patience) : state_(std::make_unique<State>()) { state_->patience = patience; }
 Matcher::~Matcher() = default;
 
@@ -26,7 +32,7 @@ Matcher::Outcome Matcher::State::run(const Code& program, std::string_view text,
     end = begin + text.size();
     out_of_memory = false;
     steps = 0;
-    budget = patience * (text.size() + 600);
+    budget = patience * (text.size() - from + 600);
     if (registers.size() < program.registers) registers.resize(program.registers);
 
     const Byte* at = begin + from;
@@ -44,6 +50,7 @@ Matcher::Outcome Matcher::State::run(const Code& program, std::string_view text,
         marks.reset();
         marks_in_look.clear();
     }
+    if (capacity > most_kept) stack.reset(), capacity = 0;
     look_depth = 0;
     return outcome;
 }
@@ -71,17 +78,17 @@ const Byte* Matcher::State::find_line(const Byte* at) const {
         for (const unsigned byte : {'\n' + 0u, '\r' + 0u, 0xE2u}) bytes.set(byte);
         return ByteFinder(bytes);
     }();
-    const Byte* before = at;
-    if (at != begin) before = previous_position(at, end, points);
-    if (at != begin && !is_line_terminator(next_character(before, points))) goto next_line;
-    for (;;) {
-        if (at == end ? code->starts_at_end : code->start_bytes.contains(*at)) return at;
-    next_line:
-        do {
-            at = terminators.find(at, end);
-            if (at == end) return nullptr;
-        } while (!is_line_terminator(next_character(at, points)));
+    const auto is_start = [&] {
+        if (at == begin) return true;
+        const Byte* before = previous_position(at, end, points);
+        return is_line_terminator(next_character(before, points));
+    };
+    while (!is_start() || !(at == end ? code->starts_at_end : code->start_bytes.contains(*at))) {
+        at = terminators.find(at, end);
+        if (at == end) return nullptr;
+        next_character(at, points);
     }
+    return at;
 }
 
 /// The next start after a match from `at` on has failed, or null.

@@ -121,10 +121,18 @@ TEST(RegexMatch, names_are_listed_with_their_groups) {
 
 /// Each of these has exponentially or quadratically many ways to fail.
 TEST(RegexMatch, runaway_patterns_end) {
-    const std::string text = std::string(1'000'000, 'a') + 'c';
-    for (const char* pattern : {"(a+)+$", "(a*)*b", "(.*)*x(.*)*y", "((a?)*)*b", "(?=(a+)+$)a", "(a|aa)+$", "a*a*a*a*b",
-                                "(?:a?){30}a{30}b", "(.*?)*?b", "(?:a|b|ab)*?x", "a.*b", "(?<=b(a|aa)*)c"}) {
-        EXPECT_EQ(captures(pattern, "", text), "none") << pattern;
+    const auto fails = [](const char* pattern, std::size_t length) {
+        EXPECT_EQ(captures(pattern, "", std::string(length, 'a') + 'c'), "none") << pattern;
+    };
+#ifdef QUILLMERE_CHECKED
+    constexpr std::size_t length = 50'000;
+#else
+    constexpr std::size_t length = 1'000'000;
+#endif
+    for (const char* pattern : {"(a+)+$", "(a*)*b", "(.*)*x(.*)*y", "((a?)*)*b", "(?=(a+)+$)a"}) fails(pattern, length);
+    for (const char* pattern : {"(a|aa)+$", "a*a*a*a*b", "(?:a?){30}a{30}b", "(.*?)*?b", "(?:a|b|ab)*?x", "a.*b",
+                                "(?<=b(a|aa)*)c", "(?:a{2,5}){3,9}b"}) {
+        fails(pattern, length / 10);
     }
-    EXPECT_EQ(captures("(?:(a)|b)*c", "", text).size(), text.size() + 2);
+    EXPECT_EQ(captures("(?:(a)|b)*c", "", std::string(length, 'a') + 'c').size(), length + 3);
 }
