@@ -54,6 +54,11 @@ Class* Parser::parse_class_rest(std::uint32_t start, BindingIdentifier* name) {
         definition->constructor->strict = definition->constructor->is_default = true;
     }
     definition->constructor->span = definition->span;
+    definition->constructor->has_fields =
+        definition->fields || std::ranges::any_of(definition->elements, [](const ClassElement* element) {
+            const bool is_private = element->key && !element->computed && element->key->kind == Kind::Identifier;
+            return is_private && !element->is_static;
+        });
 
     Items<ClassElement*> fields(*this);
     for (const bool is_static : {false, true}) {

@@ -187,6 +187,7 @@ struct Function {
     bool async = false, generator = false;
     bool strict = false;
     bool is_default = false;                    // the constructor that a class has by itself
+    bool has_fields = false;                    // a constructor whose class has instance fields or private methods
     bool expression_body = false;               // body[0] is a Return
     bool simple_parameters = true, parameter_expressions = false, duplicate_parameters = false;
     // Set while parsing; arrows pass them outward, functions do not.

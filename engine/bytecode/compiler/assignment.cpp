@@ -1,0 +1,194 @@
+#include "engine/bytecode/compiler/compiler.h"
+
+namespace quor {
+
+using namespace syntax;
+
+// --- Places
+
+/// Evaluates what stands before the last dot or bracket. `later` is evaluated before the place is written.
+Compiler::Place Compiler::place(const Expression& node, const Expression* later) {
+    Place place{.node = &node};
+    switch (node.kind) {
+        case Kind::Identifier: {
+            const Identifier& name = node.as<Identifier>();
+            place.kind = Place::Name;
+            if (!name.dynamic) return place;
+            place.kind = Place::Resolved;
+            place.object = allocate();
+            emit_wide(Op::ResolveName, place.object, text_constant(name.name));
+            return place;
+        }
+        case Kind::Member: {
+            const Member& member = node.as<Member>();
+            place.name = constant(key(member.name));
+            if (member.object->kind == Kind::Super) {
+                super_place(place, member.object->as<Super>());
+                emit_wide(Op::LoadConstantTo, place.key = allocate(), place.name);
+                return place;
+            }
+            place.kind = Place::Named;
+            place.object = operand(*member.object, later);
+            short_circuit(node, place.object);
+            if (place.name <= 0xFFFF) return place;
+            place.kind = Place::Element;
+            emit_wide(Op::LoadConstantTo, place.key = allocate(), place.name);
+            return place;
+        }
+        case Kind::Index: {
+            const syntax::Index& index = node.as<syntax::Index>();
+            if (index.object->kind == Kind::Super) {
+                super_place(place, index.object->as<Super>());
+                place.key = operand(*index.key, later);
+                return place;
+            }
+            place.kind = Place::Element;
+            place.object = operand(*index.object, index.key, later);
+            short_circuit(node, place.object);
+            place.key = operand(*index.key, later);
+            return place;
+        }
+        case Kind::PrivateMember: {
+            const PrivateMember& member = node.as<PrivateMember>();
+            place.kind = Place::Private;
+            place.object = operand(*member.object, later);
+            short_circuit(node, place.object);
+            private_name(*member.name, place.key = allocate());
+            return place;
+        }
+        default:  // a call: the parser lets it pass in sloppy code, assigning throws
+            effect(node);
+            return place;
+    }
+}
+
+void Compiler::super_place(Place& place, const Super& node) {
+    place.kind = Place::Super;
+    place.object = allocate();
+    super_this(node);
+    move_result(place.object);
+    place.function = allocate();
+    super_function(node, place.function);
+}
+
+void Compiler::get(const Place& place) {
+    at(*place.node);
+    switch (place.kind) {
+        case Place::Name:
+        case Place::Resolved: return read(place.node->as<Identifier>());
+        case Place::Named:
+            if (place.node->as<Member>().name == name_length) return emit(Op::GetLength, place.object, nowhere);
+            return emit(Op::GetNamed, place.object, nowhere, place.name);
+        case Place::Element: return emit(Op::GetElement, place.object, place.key, nowhere);
+        case Place::Private: return emit(Op::GetPrivate, place.object, place.key);
+        case Place::Super: return emit(Op::GetSuper, place.object, place.key, place.function);
+        case Place::Other: return put(place);
+    }
+}
+
+/// Reads a place that is written afterwards: its key is converted once.
+void Compiler::get_for_update(Place& place) {
+    if (place.kind == Place::Super) {
+        const Register key = allocate();
+        emit(Op::Move, key, place.key);
+        emit(Op::ToPropertyKey, place.key = key);
+    }
+    if (place.kind != Place::Element) return get(place);
+    const Register key = allocate();
+    at(*place.node);
+    emit(Op::GetElementForUpdate, place.object, std::exchange(place.key, key), key);
+}
+
+void Compiler::put(const Place& place) {
+    at(*place.node);
+    switch (place.kind) {
+        case Place::Name: return write(place.node->as<Identifier>());
+        case Place::Resolved:
+            return emit_wide(Op::PutResolved, place.object, text_constant(place.node->as<Identifier>().name));
+        case Place::Named: return emit(Op::PutNamed, place.object, function_.strict, place.name);
+        case Place::Element: return emit(Op::PutElement, place.object, place.key, function_.strict);
+        case Place::Private: return emit(Op::PutPrivate, place.object, place.key);
+        case Place::Super: return emit(Op::PutSuper, place.object, place.key, place.function);
+        case Place::Other:
+            return emit_wide(Op::ThrowError, std::uint32_t(ErrorType::ReferenceError),
+                             constant(intern(agent_.heap, "Invalid left-hand side in assignment")));
+    }
+}
+
+// --- Assignment expressions
+
+void Compiler::assign(const Assign& node, bool wants_value) {
+    const Pattern& target = *node.target;
+    const Expression& source = *node.value;
+    if (node.op >= Operator::And && node.op <= Operator::Coalesce) return logical_assign(node);
+    if (target.kind == Kind::ObjectPattern || target.kind == Kind::ArrayPattern) {
+        if (!wants_value) {
+            value(source);
+            return destructure(target, false);
+        }
+        const Register whole = operand(source, &target);
+        emit(Op::Load, whole);
+        destructure(target, false);
+        return emit(Op::Load, whole);
+    }
+
+    if (node.op == Operator::None) {
+        const Value name = target.kind == Kind::Identifier && !target.parenthesised
+                               ? text(target.as<Identifier>().name)
+                               : text(name_empty);
+        if (const Register variable = assignable_local(target); variable != none) {
+            if (wants_value) {
+                named_value(source, name);
+                store_result(variable);
+            } else {
+                named_value_to(source, name, variable, false);
+            }
+            return assigned(variable);
+        }
+        const Place found = place(target, &source);
+        named_value(source, name);
+        return put(found);
+    }
+
+    // x op= value
+    const auto apply = [&](Register old) {
+        const Binary operation{Node{.kind = Kind::Binary, .span = node.span}, node.op, &const_cast<Pattern&>(target),
+                               node.value};
+        arithmetic_after(operation, {false, old});
+    };
+    if (assignable_local(target) != none) {
+        const Register variable = assignable_local(target);
+        apply(operand(target, &source));
+        assigned(variable);
+        return store_result(variable);
+    }
+    Place found = place(target, &source);
+    const auto integer = small_integer(source);
+    const Register other = integer ? none : local(source);
+    get_for_update(found);
+    if (!integer && other == none) {
+        const Register old = allocate();
+        move_result(old);
+        apply(old);
+    } else {
+        arithmetic_on_result(node, node.op, source);
+    }
+    put(found);
+}
+
+/// x &&= value, x ||= value, x ??= value
+void Compiler::logical_assign(const Assign& node) {
+    Label end;
+    Place found = place(*node.target, node.value);
+    get_for_update(found);
+    jump(node.op == Operator::And  ? Op::JumpIfNot
+         : node.op == Operator::Or ? Op::JumpIfTrue
+                                   : Op::JumpIfNotNullish,
+         end);
+    const bool named = node.target->kind == Kind::Identifier && !node.target->parenthesised;
+    named_value(*node.value, text(named ? node.target->as<Identifier>().name : NameId{name_empty}));
+    put(found);
+    bind(end);
+}
+
+}

@@ -1,0 +1,172 @@
+#include <algorithm>
+
+#include "engine/bytecode/compiler/compiler.h"
+#include "engine/execution/realm.h"
+
+namespace quor {
+
+using namespace syntax;
+
+// --- Arrays
+
+void Compiler::array(const Array& node, Register target) {
+    const auto elements = node.elements;
+    const auto count = static_cast<std::uint32_t>(elements.size());
+    const bool plain = std::ranges::none_of(
+        elements, [](const Expression* item) { return item->kind == Kind::Spread || item->kind == Kind::Hole; });
+    if (plain && count > 0 && count <= 64) {
+        const Register first = allocate(count);
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const Temporaries saved(*this);
+            build(*elements[i], first + i);
+        }
+        emit(Op::CreateArrayOf, first, count);
+        return move_result(target);
+    }
+    emit(Op::CreateArray, std::min<std::uint32_t>(count, 0xFFFF));
+    move_result(target);
+    for (const Expression* element : elements) {
+        const Temporaries saved(*this);
+        if (element->kind == Kind::Hole) {
+            emit(Op::ArrayPushHole, target);
+        } else if (element->kind == Kind::Spread) {
+            value(*element->as<Spread>().argument);
+            at(*element);
+            emit(Op::ArrayAppend, target);
+        } else {
+            value(*element);
+            emit(Op::ArrayPush, target);
+        }
+    }
+}
+
+// --- Objects
+
+namespace {
+
+/// A property that every object of the literal has under the same name, and that needs to know nothing of the object.
+bool has_fixed_slot(const Property& property) {
+    if (property.computed || property.key == nullptr) return false;
+    if (property.type == Property::Init) return true;
+    return property.type == Property::Method && !property.value->as<FunctionExpression>().function->uses_super_property &&
+           !property.value->as<FunctionExpression>().function->has_direct_eval;
+}
+
+}
+
+void Compiler::object(const syntax::Object& node, Register target) {
+    // The first properties come with a prepared shape, each with its slot.
+    constexpr std::size_t most = 32;
+    Index<ObjectShape> shape = agent_.heap[agent_.heap[source_].realm].object_shape;
+    std::vector<Value> keys;
+    for (const Property& property : node.properties) {
+        if (keys.size() == most || !has_fixed_slot(property)) break;
+        const Value key = literal_key(*property.key);
+        if (key.is_integer() || std::ranges::count(keys, key)) break;
+        keys.push_back(key);
+    }
+    for (const Value key : keys) shape = child_shape(agent_, shape, PropertyKey(key), AllAttributes);
+
+    emit_wide(Op::CreateObject, 0, constant(keys.empty() ? undefined : Value(shape.word())));
+    move_result(target);
+    for (std::uint32_t i = 0; i < keys.size(); ++i) {
+        const Temporaries saved(*this);
+        const Property& property = node.properties[i];
+        named_value(*property.value, property_name(keys[i]));
+        emit(Op::InitSlot, target, i);
+    }
+    for (const Property& property : node.properties.subspan(keys.size())) {
+        const Temporaries saved(*this);
+        object_property(property, target);
+    }
+}
+
+/// The name that a function gets from its property.
+Value Compiler::property_name(Value key) {
+    return key.is_integer() ? Value(intern(agent_.heap, std::to_string(key.as_integer()))) : key;
+}
+
+void Compiler::object_property(const Property& property, Register target) {
+    if (property.type == Property::Spread) {
+        value(*property.value);
+        at(*property.value);
+        return emit(Op::CopyDataProperties, target);
+    }
+    if (property.type == Property::Prototype) {
+        value(*property.value);
+        return emit(Op::SetLiteralPrototype, target);
+    }
+    const bool is_function = property.type != Property::Init;
+    Value name;
+    if (!property.computed) {
+        name = literal_key(*property.key);
+        const std::uint32_t name_constant = constant(name);
+        if (!is_function && !name.is_integer() && name_constant <= 0xFFFF) {
+            named_value(*property.value, name);
+            return emit(Op::DefineNamed, target, 0, name_constant);
+        }
+    }
+    const Register key = allocate();
+    if (property.computed) {
+        build(*property.key, key);
+        at(*property.key);
+        emit(Op::ToPropertyKey, key);
+    } else {
+        emit_wide(Op::LoadConstantTo, key, constant(name));
+    }
+    if (is_function) {
+        create_closure(*property.value->as<FunctionExpression>().function, Value());
+        const std::uint32_t kind = property.type == Property::Get ? 1 : property.type == Property::Set ? 2 : 0;
+        return emit(Op::DefineMethod, target, key, kind);
+    }
+    named_value(*property.value, property.computed ? Value() : property_name(name));
+    if (property.computed && takes_name(*property.value)) emit(Op::NameFunction, key, 0);
+    emit(Op::DefineElement, target, key);
+}
+
+// --- Templates and regular expressions
+
+void Compiler::template_literal(const Template& node) {
+    const auto texts = std::ranges::count_if(
+        node.parts, [](const TemplatePart& part) { return part.cooked != name_empty; });
+    const auto count = static_cast<std::uint32_t>(texts + static_cast<std::ptrdiff_t>(node.expressions.size()));
+    const Register first = allocate(count);
+    Register next = first;
+    for (std::size_t i = 0; i < node.parts.size(); ++i) {
+        const Temporaries saved(*this);
+        if (node.parts[i].cooked != name_empty) {
+            emit_wide(Op::LoadConstantTo, next++, text_constant(node.parts[i].cooked));
+        }
+        if (i == node.expressions.size()) break;
+        const Expression& expression = *node.expressions[i];
+        // StringConcat converts too. That is early enough when no other expression comes in between.
+        const bool last = std::ranges::all_of(node.expressions.subspan(i + 1), [&](const Expression* later) {
+            return local(*later) != none || small_integer(*later);
+        });
+        if (last) {
+            build(expression, next++);
+        } else {
+            value(expression);
+            at(expression);
+            emit(Op::ToStringValue);
+            store_result(next++);
+        }
+    }
+    at(node);
+    emit(Op::StringConcat, first, count);
+}
+
+/// The object of a tagged template's texts: made once for each site.
+void Compiler::template_object(const Template& node) {
+    std::vector<Value> row{undefined};
+    for (const TemplatePart& part : node.parts) row.push_back(part.cooked ? text(part.cooked) : undefined);
+    for (const TemplatePart& part : node.parts) row.push_back(text(part.raw));
+    emit_wide(Op::GetTemplateObject, static_cast<std::uint32_t>(node.parts.size()), constant_row(row));
+}
+
+void Compiler::regexp(const RegExpLiteral& node) {
+    const Value row[] = {text(node.pattern), text(node.flags)};
+    emit_wide(Op::CreateRegExp, 0, constant_row(row));
+}
+
+}

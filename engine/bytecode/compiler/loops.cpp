@@ -1,0 +1,139 @@
+#include "engine/bytecode/compiler/compiler.h"
+
+namespace quor {
+
+using namespace syntax;
+
+// Loops test at their end, with a conditional jump back to the body.
+
+void Compiler::while_loop(const While& node, const Node* labels) {
+    reset_completion();
+    Label body, test, end;
+    const std::optional<bool> constant_test = constant_condition(*node.test);
+    if (node.kind == Kind::While && constant_test == false) return;
+    if (node.kind == Kind::While && !constant_test) jump(Op::Jump, test);
+    bind(body);
+    {
+        const Inside control(
+            *this, {.kind = Control::Jumps, .labelled = labels, .break_target = &end, .continue_target = &test});
+        statement(*node.body);
+    }
+    bind(test);
+    if (!constant_test) {
+        condition(*node.test, true, body);
+    } else if (*constant_test) {
+        jump(Op::Loop, body);
+    }
+    bind(end);
+}
+
+void Compiler::for_loop(const For& node, const Node* labels) {
+    const InScope scope(*this, node.scope);
+    if (node.initialiser) {
+        const Temporaries saved(*this);
+        node.initialiser->kind == Kind::Variables ? variables(node.initialiser->as<Variables>())
+                                                  : effect(*node.initialiser);
+    }
+    reset_completion();
+    // Closures of each turn see variables of their own.
+    const bool copies = node.scope && parsed_.scopes[node.scope].enters_environment() &&
+                        node.initialiser->as<Variables>().type == Variables::Let;
+    if (copies) emit(Op::CopyScope);
+    Label body, next, test, end;
+    const std::optional<bool> constant_test = node.test ? constant_condition(*node.test) : true;
+    if (!constant_test) {
+        jump(Op::Jump, test);
+    } else if (!*constant_test) {
+        jump(Op::Jump, end);
+    }
+    bind(body);
+    {
+        const Inside control(
+            *this, {.kind = Control::Jumps, .labelled = labels, .break_target = &end, .continue_target = &next});
+        statement(*node.body);
+    }
+    bind(next);
+    if (copies) emit(Op::CopyScope);
+    if (node.update) effect(*node.update);
+    bind(test);
+    if (!constant_test) {
+        condition(*node.test, true, body);
+    } else {
+        jump(Op::Loop, body);
+    }
+    bind(end);
+}
+
+/// for-in and for-of. The right side sees the loop's names uninitialised; each turn has its own copy of them.
+void Compiler::for_each(const ForEach& node, const Node* labels) {
+    if (node.left->kind == Kind::Variables && node.left->as<Variables>().declarators[0].initialiser) {
+        variables(node.left->as<Variables>());  // for (var x = 1 in object)
+    }
+    const InScope names(*this, node.scope);
+    const bool copies = node.scope && parsed_.scopes[node.scope].enters_environment();
+    value(*node.right);
+    reset_completion();
+    const Register iterator = allocate(3), scope = allocate();
+    at(*node.right);
+    Label body, next, failed, end, closed;
+    if (node.kind == Kind::ForIn) {
+        emit(Op::EnumerateProperties, iterator);
+    } else {
+        emit(node.await ? Op::GetAsyncIterator : Op::GetIterator, iterator);
+    }
+    emit(Op::SaveScope, scope);
+    {
+        const Inside ends(*this, {.kind = Control::Jumps, .labelled = labels, .break_target = &closed});
+        bind(next);
+        at(*node.right);
+        if (node.await) {
+            emit(Op::AsyncIteratorNext, iterator);
+            await_result();
+            jump(Op::IteratorResult, end, iterator);
+        } else {
+            jump(Op::IteratorNext, end, iterator);
+        }
+        Region region;
+        const bool closes = node.kind == Kind::ForOf;
+        const Control::Kind kind = !closes      ? Control::Protected
+                                   : node.await ? Control::AsyncIterator
+                                                : Control::Iterator;
+        if (closes) begin_region(region, failed);
+        {
+            const Inside inside(*this, {.kind = kind, .iterator = iterator, .region = closes ? &region : nullptr});
+            const Inside turns(
+                *this, {.kind = Control::Jumps, .plain = true, .labelled = labels, .continue_target = &next});
+            if (copies) emit(Op::CopyScope);
+            for_each_target(node);
+            statement(*node.body);
+        }
+        if (closes) end_region(region);
+        if (!is_unreachable()) jump(Op::Loop, next);
+        if (closes) {
+            bind(failed);
+            emit(Op::RestoreScope, scope);
+            if (node.await) {
+                const Register thrown = allocate();
+                store_result(thrown);
+                close_async_iterator(iterator, true);
+                emit(Op::Load, thrown);
+            } else {
+                emit(Op::IteratorCloseQuietly, iterator);
+            }
+            emit(Op::Throw);
+        }
+    }
+    bind(end);
+    bind(closed);
+}
+
+/// The result becomes what the loop's head binds.
+void Compiler::for_each_target(const ForEach& node) {
+    if (node.left->kind == Kind::Variables) {
+        destructure(*node.left->as<Variables>().declarators[0].target, true);
+    } else {
+        destructure(*node.left, false);
+    }
+}
+
+}

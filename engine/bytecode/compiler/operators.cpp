@@ -1,0 +1,306 @@
+#include "engine/bytecode/compiler/compiler.h"
+
+namespace quor {
+
+using namespace syntax;
+
+// --- Arithmetic
+
+namespace {
+
+constexpr bool is_arithmetic(Operator op) { return op >= Operator::Add && op <= Operator::BitwiseXor; }
+
+/// The forms of an arithmetic instruction, in the order of opcodes.def.
+enum Form : std::uint16_t { RR, RI, IR, RA, AR, AI };
+constexpr Op arithmetic_op(Operator op, Form form) {
+    constexpr int forms = int(Op::SubtractRR) - int(Op::AddRR);
+    static_assert(int(Op::BitwiseXorRR) == int(Op::AddRR) + forms * (int(Operator::BitwiseXor) - int(Operator::Add)));
+    return Op(int(Op::AddRR) + forms * (int(op) - int(Operator::Add)) + form);
+}
+
+}
+
+void Compiler::binary(const Binary& node) {
+    if (!is_arithmetic(node.op)) return comparison(node);
+    const Expression &left = *node.left, &right = *node.right;
+    if (local(left) != none || small_integer(left)) {
+        arithmetic_after(node, operand_or_integer(left, &right));
+    } else if (small_integer(right) || local(right) != none) {
+        value(left);
+        arithmetic_on_result(node, node.op, right);
+    } else {
+        arithmetic_after(node, {false, operand(left)});
+    }
+}
+
+Compiler::Operand Compiler::operand_or_integer(const Expression& node, const Expression* later) {
+    if (const auto integer = small_integer(node)) return {true, static_cast<std::uint16_t>(*integer)};
+    return {false, operand(node, later)};
+}
+
+/// result = result op right, which is a small integer or a local
+void Compiler::arithmetic_on_result(const Node& node, Operator op, const Expression& right) {
+    if (const auto integer = small_integer(right)) {
+        at(node);
+        return emit(arithmetic_op(op, AI), 0, static_cast<std::uint16_t>(*integer), nowhere);
+    }
+    const Register other = local(right);
+    before_read(other);
+    at(node);
+    emit(arithmetic_op(op, AR), 0, other, nowhere);
+}
+
+/// result = left op node.right
+void Compiler::arithmetic_after(const Binary& node, Operand left) {
+    const Operator op = node.op;
+    const Expression& right = *node.right;
+    if (left.integer) {
+        const Register other = operand(right);
+        at(node);
+        return emit(arithmetic_op(op, IR), left.field, other, nowhere);
+    }
+    if (const auto integer = small_integer(right)) {
+        at(node);
+        return emit(arithmetic_op(op, RI), left.field, static_cast<std::uint16_t>(*integer), nowhere);
+    }
+    if (const Register other = local(right); other != none) {
+        before_read(other);
+        at(node);
+        return emit(arithmetic_op(op, RR), left.field, other, nowhere);
+    }
+    value(right);
+    at(node);
+    emit(arithmetic_op(op, RA), left.field, 0, nowhere);
+}
+
+// --- Comparisons
+
+void Compiler::comparison(const Binary& node) {
+    const Register left = operand(*node.left, node.right);
+    value(*node.right);
+    at(node);
+    switch (node.op) {
+        case Operator::StrictEqual: return emit(Op::IsStrictlyEqual, left);
+        case Operator::StrictNotEqual: emit(Op::IsStrictlyEqual, left); return emit(Op::LogicalNot);
+        case Operator::Equal: return emit(Op::IsLooselyEqual, left);
+        case Operator::NotEqual: emit(Op::IsLooselyEqual, left); return emit(Op::LogicalNot);
+        case Operator::Less: return emit(Op::LessThan, left);
+        case Operator::LessEqual: return emit(Op::LessThanEquals, left);
+        case Operator::Greater: return emit(Op::GreaterThan, left);
+        case Operator::GreaterEqual: return emit(Op::GreaterThanEquals, left);
+        case Operator::In: return emit(Op::HasProperty, left);
+        case Operator::InstanceOf: return emit(Op::InstanceofOperator, left);
+        default: QUOR_CHECK(!"a comparison");
+    }
+}
+
+namespace {
+
+bool is_nullish_literal(const Expression& node) {
+    return node.kind == Kind::Null || (node.kind == Kind::Identifier && node.as<Identifier>().name == name_undefined &&
+                                       node.as<Identifier>().symbol == 0 && !node.as<Identifier>().dynamic);
+}
+
+/// Both sides are strings, so that `==` is `===`.
+bool is_typeof_test(const Expression& left, const Expression& right) {
+    return left.kind == Kind::Unary && left.as<Unary>().op == Operator::TypeOf && right.kind == Kind::StringLiteral;
+}
+
+}
+
+std::optional<bool> Compiler::constant_condition(const Expression& node) {
+    if (node.kind == Kind::BooleanLiteral) return node.as<BooleanLiteral>().value;
+    if (node.kind == Kind::NumberLiteral) return node.as<NumberLiteral>().value != 0;
+    return {};
+}
+
+void Compiler::condition(const Expression& node, bool when, Label& target) {
+    if (too_deep()) return;
+    const Temporaries saved(*this);
+    if (const auto known = constant_condition(node)) {
+        if (*known == when) jump(target.position == Label::none ? Op::Jump : Op::Loop, target);
+        return;
+    }
+    if (node.kind == Kind::Unary && node.as<Unary>().op == Operator::Not) {
+        return condition(*node.as<Unary>().operand, !when, target);
+    }
+    if (node.kind == Kind::Logical && node.as<Logical>().op != Operator::Coalesce) {
+        const Logical& both = node.as<Logical>();
+        const bool skips = (both.op == Operator::Or) != when;  // the left side alone can't lead to the target
+        if (!skips) {
+            condition(*both.left, when, target);
+            return condition(*both.right, when, target);
+        }
+        Label behind;
+        condition(*both.left, !when, behind);
+        condition(*both.right, when, target);
+        return bind(behind);
+    }
+    if (node.kind == Kind::Binary && comparison_jump(node.as<Binary>(), when, target)) return;
+    value(node);
+    jump(when ? Op::JumpIfTrue : Op::JumpIfNot, target);
+}
+
+/// A comparison and its jump in one instruction. False when there is none for it.
+bool Compiler::comparison_jump(const Binary& node, bool when, Label& target) {
+    const bool equality = node.op >= Operator::Equal && node.op <= Operator::StrictNotEqual;
+    const bool relation = node.op >= Operator::Less && node.op <= Operator::GreaterEqual;
+    if (!equality && !relation) return false;
+    const Expression *left = node.left, *right = node.right;
+
+    if (equality) {
+        const bool strict = node.op == Operator::StrictEqual || node.op == Operator::StrictNotEqual;
+        const bool equal = (node.op == Operator::Equal || node.op == Operator::StrictEqual) == when;
+        if (is_nullish_literal(*left)) std::swap(left, right);
+        if (is_nullish_literal(*right)) {
+            value(*left);
+            const Op op = !strict                      ? (equal ? Op::JumpIfNullish : Op::JumpIfNotNullish)
+                          : right->kind == Kind::Null ? (equal ? Op::JumpIfNull : Op::JumpIfNotNull)
+                                            : (equal ? Op::JumpIfUndefined : Op::JumpIfNotUndefined);
+            jump(op, target);
+            return true;
+        }
+        const bool same_type = strict || is_typeof_test(*left, *right);
+        if (!same_type) return false;
+        if (const auto integer = small_integer(*right)) {
+            const Register other = operand(*left);
+            compare_jump(equal ? Op::JumpIfStrictlyEqualInteger : Op::JumpIfNotStrictlyEqualInteger, other,
+                         static_cast<std::uint16_t>(*integer), target);
+            return true;
+        }
+        const Register first = operand(*left, right), second = operand(*right);
+        compare_jump(equal ? Op::JumpIfStrictlyEqual : Op::JumpIfNotStrictlyEqual, first, second, target);
+        return true;
+    }
+
+    // Less, LessEqual, Greater, GreaterEqual; their Not forms follow in the same order.
+    int relation_number = int(node.op) - int(Operator::Less);
+    if (small_integer(*left) && !small_integer(*right)) {
+        std::swap(left, right);  // an integer converts without effects: a < b is b > a
+        relation_number = (relation_number + 2) % 4;
+    }
+    const int offset = relation_number + (when ? 0 : 4);
+    if (const auto integer = small_integer(*right)) {
+        const Register other = operand(*left);
+        at(node);
+        compare_jump(Op(int(Op::JumpIfLessInteger) + offset), other, static_cast<std::uint16_t>(*integer), target);
+        return true;
+    }
+    const Register first = operand(*left, right), second = operand(*right);
+    at(node);
+    compare_jump(Op(int(Op::JumpIfLess) + offset), first, second, target);
+    return true;
+}
+
+// --- Logical operators
+
+void Compiler::logical(const Logical& node) {
+    Label end;
+    value(*node.left);
+    jump(node.op == Operator::And  ? Op::JumpIfNot
+         : node.op == Operator::Or ? Op::JumpIfTrue
+                                   : Op::JumpIfNotNullish,
+         end);
+    value(*node.right);
+    bind(end);
+}
+
+// --- Unary operators
+
+void Compiler::unary(const Unary& node) {
+    const Expression& operand = *node.operand;
+    if (node.op == Operator::Delete) return delete_expression(operand);
+    if (node.op == Operator::TypeOf && operand.kind == Kind::Identifier) {
+        read(operand.as<Identifier>(), true);
+        return emit(Op::Typeof);
+    }
+    if (node.op == Operator::Void) {
+        effect(operand);
+        return load_undefined();
+    }
+    value(operand);
+    at(node);
+    switch (node.op) {
+        case Operator::Plus: return emit(Op::ToNumber);
+        case Operator::Minus: return emit(Op::UnaryMinus);
+        case Operator::BitwiseNot: return emit(Op::BitwiseNot);
+        case Operator::Not: return emit(Op::LogicalNot);
+        case Operator::TypeOf: return emit(Op::Typeof);
+        default: QUOR_CHECK(!"a unary operator");
+    }
+}
+
+void Compiler::delete_expression(const Expression& operand) {
+    if (operand.kind == Kind::Chain) {
+        Label missing, end;
+        Label* const outer = std::exchange(short_circuit_, &missing);
+        delete_expression(*operand.as<Chain>().expression);
+        short_circuit_ = outer;
+        jump(Op::Jump, end);
+        bind(missing);
+        load(boolean(true));
+        return bind(end);
+    }
+    if (operand.kind == Kind::Identifier) {
+        const Identifier& name = operand.as<Identifier>();
+        const bool by_name =
+            name.symbol == 0 || name.dynamic || parsed_.symbols[name.symbol].home == Home::Global;
+        if (!by_name) return load(boolean(false));
+        return emit_wide(Op::DeleteName, 0, text_constant(name.name));
+    }
+    const bool is_property = operand.kind == Kind::Member || operand.kind == Kind::Index;
+    if (!is_property) {
+        effect(operand);
+        return load(boolean(true));
+    }
+    const Expression& object = operand.kind == Kind::Member ? *operand.as<Member>().object
+                                                            : *operand.as<syntax::Index>().object;
+    if (object.kind == Kind::Super) {
+        super_this(object.as<Super>());  // throws where super() has not run
+        at(operand);
+        return emit_wide(Op::ThrowError, std::uint32_t(ErrorType::ReferenceError),
+                         constant(intern(agent_.heap, "Unsupported reference to 'super'")));
+    }
+    const Expression* const index = operand.kind == Kind::Index ? operand.as<syntax::Index>().key : nullptr;
+    const Register base = this->operand(object, index);
+    short_circuit(operand, base);
+    Register key;
+    if (index) {
+        key = this->operand(*index);
+    } else {
+        key = allocate();
+        load(this->key(operand.as<Member>().name));
+        move_result(key);
+    }
+    at(operand);
+    emit(Op::DeleteElement, base, key, function_.strict);
+}
+
+// --- ++ and --
+
+void Compiler::update(const Update& node, bool wants_value) {
+    const Expression& target = *node.target;
+    if (const Register variable = assignable_local(target); variable != none) {
+        before_read(variable);
+        at(node);
+        if (node.prefix || !wants_value) {
+            return emit(node.increment ? Op::IncrementLocal : Op::DecrementLocal, variable);
+        }
+        return emit(node.increment ? Op::PostfixIncrement : Op::PostfixDecrement, variable, nowhere);
+    }
+    Place found = place(target);
+    get_for_update(found);
+    at(node);
+    if (node.prefix || !wants_value) {
+        emit(node.increment ? Op::Increment : Op::Decrement);
+        return put(found);
+    }
+    const Register old = allocate();
+    emit(Op::ToNumeric);
+    store_result(old);
+    emit(node.increment ? Op::Increment : Op::Decrement);
+    put(found);
+    emit(Op::Load, old);
+}
+
+}

@@ -1,0 +1,135 @@
+// Destructuring, in declarations, parameters and assignments alike.
+
+#include <algorithm>
+
+#include "engine/bytecode/compiler/compiler.h"
+
+namespace quor {
+
+using namespace syntax;
+
+void Compiler::destructure(const Pattern& pattern, bool declares) {
+    if (too_deep()) return;
+    const Temporaries saved(*this);
+    switch (pattern.kind) {
+        case Kind::BindingIdentifier: return initialise(pattern.as<BindingIdentifier>());
+        case Kind::Identifier:
+            if (!pattern.as<Identifier>().dynamic) return write(pattern.as<Identifier>());
+            break;
+        case Kind::Default: {
+            const Default& choice = pattern.as<Default>();
+            Label present;
+            jump(Op::JumpIfNotUndefined, present);
+            const Pattern& target = *choice.target;
+            const NameId name = target.kind == Kind::BindingIdentifier ? target.as<BindingIdentifier>().name
+                                : target.kind == Kind::Identifier && !target.parenthesised
+                                    ? target.as<Identifier>().name
+                                    : NameId{name_empty};
+            named_value(*choice.initialiser, text(name));
+            bind(present);
+            return destructure(target, declares);
+        }
+        case Kind::ObjectPattern: {
+            const Register source = allocate();
+            store_result(source);
+            return object_pattern(pattern.as<ObjectPattern>(), source, declares);
+        }
+        case Kind::ArrayPattern: return array_pattern(pattern.as<ArrayPattern>(), declares);
+        default: break;
+    }
+    const Register value = allocate();
+    store_result(value);
+    const Place found = place(pattern);
+    emit(Op::Load, value);
+    put(found);
+}
+
+void Compiler::object_pattern(const ObjectPattern& pattern, Register source, bool declares) {
+    // Reading a property of null or undefined throws by itself.
+    if (pattern.properties.empty() || pattern.properties[0].computed) {
+        emit(Op::Load, source);
+        at(pattern);
+        emit(Op::ToObjectOrThrow);
+    }
+    Register keys = none;
+    if (pattern.rest) {  // CopyRest wants the keys behind the object
+        const Register object = allocate(1 + static_cast<std::uint32_t>(pattern.properties.size()));
+        emit(Op::Move, object, source);
+        source = object, keys = object + 1;
+    }
+    for (const PatternProperty& property : pattern.properties) {
+        const Temporaries saved(*this);
+        const Register key = keys == none ? none : keys++;
+        if (property.computed) {
+            const Register own = key == none ? allocate() : key;
+            build(*property.key, own);
+            at(*property.key);
+            emit(Op::ToPropertyKey, own);
+            emit(Op::GetElement, source, own, nowhere);
+        } else {
+            const Value name = literal_key(*property.key);
+            const std::uint32_t name_constant = constant(name);
+            if (key != none) emit_wide(Op::LoadConstantTo, key, name_constant);
+            if (name.is_integer() || name_constant > 0xFFFF) {
+                const Register own = key == none ? allocate() : key;
+                if (key == none) emit_wide(Op::LoadConstantTo, own, name_constant);
+                at(*property.key);
+                emit(Op::GetElement, source, own, nowhere);
+            } else {
+                at(*property.key);
+                emit(Op::GetNamed, source, nowhere, name_constant);
+            }
+        }
+        destructure(*property.target, declares);
+    }
+    if (!pattern.rest) return;
+    at(pattern);
+    emit(Op::CopyRest, source, static_cast<std::uint32_t>(pattern.properties.size()));
+    destructure(*pattern.rest, declares);
+}
+
+void Compiler::array_pattern(const ArrayPattern& pattern, bool declares) {
+    const auto cannot_throw = [&](const Pattern* target) {
+        return !target || assignable_local(*target) != none || local_to_initialise(*target) != none;
+    };
+    const bool safe = std::ranges::all_of(pattern.elements, cannot_throw) && cannot_throw(pattern.rest);
+    const Register iterator = allocate(3);
+    at(pattern);
+    emit(Op::GetIterator, iterator);
+    const auto elements = [&] {
+        for (const Pattern* element : pattern.elements) {
+            at(element ? *element : pattern);
+            emit(Op::IteratorStep, iterator);
+            if (element) destructure(*element, declares);
+        }
+        if (pattern.rest) {
+            at(*pattern.rest);
+            emit(Op::IteratorRest, iterator);
+            destructure(*pattern.rest, declares);
+        }
+    };
+    if (safe) {
+        elements();
+        if (!pattern.rest) emit(Op::IteratorClose, iterator);
+        return;
+    }
+    const Register scope = allocate();
+    Label failed, end;
+    Region region;
+    emit(Op::SaveScope, scope);
+    begin_region(region, failed);
+    {
+        const Inside control(*this, {.kind = Control::Iterator, .iterator = iterator, .region = &region});
+        elements();
+    }
+    end_region(region);
+    if (!pattern.rest) emit(Op::IteratorClose, iterator);
+    jump(Op::Jump, end);
+    bind(failed);
+    emit(Op::RestoreScope, scope);
+    emit(Op::IteratorCloseQuietly, iterator);
+    emit(Op::Throw);
+    bind(end);
+}
+
+}
