@@ -102,6 +102,7 @@ ThrowOr<void> compile(Agent& agent, Index<FunctionCode> function);
 /// The engine's string for a name of the source, interned.
 String name_string(Agent& agent, Index<SourceCodeHeapData> source, syntax::NameId name);
 
+const char* name_of(Op op);
 /// A listing of the instructions, one a line.
 std::string listing(const Agent& agent, const Code& code);
 

@@ -136,7 +136,7 @@ void Compiler::super_call(const Call& node) {
     super_function(super, constructor);
     const Register base = allocate_call(node.arguments);
     emit(Op::Move, base, constructor);
-    const Function& home =
+    const tree::Function& home =
         super.symbol ? *parsed_.functions[parsed_.scopes[parsed_.symbols[super.symbol].scope].function] : function_;
     if (super.dynamic) {
         emit_wide(Op::GetName, 0, text_constant(name_new_target));

@@ -13,6 +13,8 @@
 #include <string_view>
 
 #include "engine/bytecode/compiler/emitter.h"
+#include "engine/execution/realm.h"
+#include "engine/values/string.h"
 
 namespace quor {
 

@@ -29,7 +29,7 @@ bool Compiler::takes_name(const Expression& node) {
 }
 
 Value Compiler::declared_name(const BindingIdentifier& name) {
-    return text(name.name == name_default_export ? NameId{name_Default} : name.name);
+    return text(name.name == name_default_export ? NameId{name_default} : name.name);
 }
 
 bool Compiler::too_deep() {

@@ -127,7 +127,8 @@ void Compiler::finish_finally(Finally& finaliser) {
     emit(Op::Load, finaliser.value);
     emit(Op::Throw);
     for (std::size_t i = 0; i < finaliser.exits.size(); ++i) {
-        bind(std::exchange(next, {}));
+        bind(next);
+        next = {};
         const Exit exit = finaliser.exits[i];
         if (i + 1 < finaliser.exits.size()) {
             compare_jump(Op::JumpIfNotStrictlyEqualInteger, finaliser.way,

@@ -81,7 +81,7 @@ void Compiler::value(const Expression& node) {
             return emit(Op::Load, made);
         }
         case Kind::FunctionExpression: {
-            const Function& function = *node.as<FunctionExpression>().function;
+            const tree::Function& function = *node.as<FunctionExpression>().function;
             return create_closure(function, function.self ? text(function.self->name) : Value());
         }
         case Kind::Unary: return unary(node.as<Unary>());
@@ -154,7 +154,7 @@ void Compiler::value_to(const Expression& node, Register target) {
 void Compiler::build(const Expression& node, Register target) {
     const Temporaries saved(*this);
     if (node.kind == Kind::Array) return array(node.as<Array>(), target);
-    if (node.kind == Kind::Object) return object(node.as<Object>(), target);
+    if (node.kind == Kind::Object) return object(node.as<syntax::Object>(), target);
     value_to(node, target);
 }
 

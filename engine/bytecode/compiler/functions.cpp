@@ -7,7 +7,7 @@ namespace quor {
 
 using namespace syntax;
 
-Compiler::Compiler(Agent& agent, Index<FunctionCode> function, Code& code, bool far_jumps)
+Compiler::Compiler(Agent& agent, quor::Index<FunctionCode> function, Code& code, bool far_jumps)
     : Emitter(agent, code, std::max(1u, agent.heap[function].node->registers), far_jumps),
       function_code_(function),
       source_(agent.heap[function].source),
@@ -24,7 +24,7 @@ bool Compiler::run() {
     return finish();
 }
 
-std::uint32_t Compiler::closure(const Function& function, Value name) {
+std::uint32_t Compiler::closure(const tree::Function& function, Value name) {
     code_.closures.push_back(agent_.heap.make(FunctionCode{.source = source_, .node = &function, .name = name}));
     return static_cast<std::uint32_t>(code_.closures.size() - 1);
 }

@@ -57,7 +57,7 @@ bool has_fixed_slot(const Property& property) {
 void Compiler::object(const syntax::Object& node, Register target) {
     // The first properties come with a prepared shape, each with its slot.
     constexpr std::size_t most = 32;
-    Index<ObjectShape> shape = agent_.heap[agent_.heap[source_].realm].object_shape;
+    quor::Index<ObjectShape> shape = agent_.heap[agent_.heap[source_].realm].object_shape;
     std::vector<Value> keys;
     for (const Property& property : node.properties) {
         if (keys.size() == most || !has_fixed_slot(property)) break;

@@ -88,7 +88,7 @@ void Compiler::this_value(const This& node) {
 /// The `this` that goes with a `super`.
 void Compiler::super_this(const Super& node) {
     if (node.dynamic) return emit_wide(Op::GetName, 0, text_constant(name_this));
-    const Function& home =
+    const tree::Function& home =
         node.symbol ? *parsed_.functions[parsed_.scopes[parsed_.symbols[node.symbol].scope].function] : function_;
     if (home.this_symbol) {
         read_symbol(node.scope, home.this_symbol);

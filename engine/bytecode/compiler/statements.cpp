@@ -229,7 +229,7 @@ void Compiler::variables(const Variables& node) {
 void Compiler::export_default(const ExportDefault& node) {
     if (node.value->kind == Kind::FunctionDeclaration) return;
     if (node.value->kind == Kind::ClassDeclaration) return statement(*node.value);
-    named_value(*node.value, text(name_Default));
+    named_value(*node.value, text(name_default));
     initialise(*node.binding);
 }
 
