@@ -79,8 +79,8 @@ std::string listing(const Agent& agent, const Code& code) {
         at += 1 + site_units(op);
     }
     for (const Handler& handler : code.handlers) {
-        text += "  errors from " + std::to_string(handler.start) + " to " + std::to_string(handler.end) + ": go on at " +
-                std::to_string(handler.target) + "\n";
+        text += "  errors from " + std::to_string(handler.start) + " to " + std::to_string(handler.end) +
+                ": go on at " + std::to_string(handler.target) + "\n";
     }
     return text + "\n";
 }

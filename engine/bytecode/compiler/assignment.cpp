@@ -133,9 +133,8 @@ void Compiler::assign(const Assign& node, bool wants_value) {
     }
 
     if (node.op == Operator::None) {
-        const Value name = target.kind == Kind::Identifier && !target.parenthesised
-                               ? text(target.as<Identifier>().name)
-                               : text(name_empty);
+        const Value name = target.kind == Kind::Identifier && !target.parenthesised ? text(target.as<Identifier>().name)
+                                                                                    : text(name_empty);
         if (const Register variable = assignable_local(target); variable != none) {
             if (wants_value) {
                 named_value(source, name);

@@ -67,9 +67,7 @@ void Compiler::class_element(const Class&, const ClassElement& element, Register
     const std::uint32_t kind = element.type == ClassElement::Getter ? 1 : element.type == ClassElement::Setter ? 2 : 0;
     create_closure(*element.value->as<FunctionExpression>().function, Value());
     at(element);
-    if (is_private) {
-        return emit(Op::DefinePrivate, target, key, 1 + kind + (element.is_static ? 0 : 4));
-    }
+    if (is_private) { return emit(Op::DefinePrivate, target, key, 1 + kind + (element.is_static ? 0 : 4)); }
     emit(Op::DefineMethod, element.is_static ? target : target + 1, key, kind + 4);
 }
 

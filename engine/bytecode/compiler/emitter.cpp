@@ -100,8 +100,7 @@ void Emitter::add_handler(std::uint32_t start, Label& target) {
 void Emitter::emit_return() {
     if (last_ != Label::none) {
         Instruction& last = code_.instructions[last_];
-        const bool is_undefined =
-            Op(last.opcode) == Op::LoadConstant && code_.constants[last.wide()].is_undefined();
+        const bool is_undefined = Op(last.opcode) == Op::LoadConstant && code_.constants[last.wide()].is_undefined();
         if (is_undefined) last = {static_cast<std::uint16_t>(Op::ReturnUndefined), 0, 0, 0};
         if (Op(last.opcode) == Op::Load) last.opcode = static_cast<std::uint16_t>(Op::ReturnRegister);
         if (Op(last.opcode) == Op::ReturnRegister || is_undefined) return;
@@ -164,9 +163,7 @@ void Emitter::move_result(Register target) {
     store_result(target);
 }
 
-void Emitter::write_undefined(Register variable) {
-    emit_wide(Op::LoadConstantTo, variable, constant(undefined));
-}
+void Emitter::write_undefined(Register variable) { emit_wide(Op::LoadConstantTo, variable, constant(undefined)); }
 
 void Emitter::write_all_undefined() {
     for (const Register variable : std::exchange(undefined_, {})) write_undefined(variable);

@@ -1,7 +1,7 @@
 #pragma once
 
-// Writes the instructions of one function: labels, constants, temporaries, and the folding of a result into the register
-// that it goes to.
+// Writes the instructions of one function: labels, constants, temporaries, and the folding of a result into the
+// register that it goes to.
 
 #include "engine/bytecode/operands.h"
 #include "support/hash_index.h"
@@ -63,7 +63,8 @@ public:
     Register next_register() const { return next_; }
     void release_to(Register first) { next_ = first; }
 
-    // --- `var`s hold undefined from the start. The store is written only where control forks before the first assignment,
+    // --- `var`s hold undefined from the start. The store is written only where control forks before the first
+    // assignment,
     //     or where the value is read.
     void begin_undefined(Register variable) { undefined_.push_back(variable); }
     void assigned(Register variable) {

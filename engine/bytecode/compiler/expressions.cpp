@@ -7,7 +7,8 @@ namespace quor {
 using namespace syntax;
 
 void Compiler::load(Value constant_value) {
-    if (constant_value.is_integer() && constant_value.as_integer() == static_cast<std::int32_t>(constant_value.as_integer())) {
+    if (constant_value.is_integer() &&
+        constant_value.as_integer() == static_cast<std::int32_t>(constant_value.as_integer())) {
         return emit_wide(Op::LoadInteger, 0, static_cast<std::uint32_t>(constant_value.as_integer()));
     }
     emit_wide(Op::LoadConstant, 0, constant(constant_value));
@@ -204,9 +205,9 @@ Compiler::Register Compiler::operand(const Expression& node, const Expression* l
     const Register variable = local(node);
     if (variable != none) {
         int budget = 24;
-        const bool kept = variable == 0 || !parsed_.symbols[node.as<Identifier>().symbol].written ||
-                          ((!later || !may_write(*later, variable, budget)) &&
-                           (!last || !may_write(*last, variable, budget)));
+        const bool kept =
+            variable == 0 || !parsed_.symbols[node.as<Identifier>().symbol].written ||
+            ((!later || !may_write(*later, variable, budget)) && (!last || !may_write(*last, variable, budget)));
         if (kept) {
             before_read(variable);
             return variable;

@@ -17,8 +17,7 @@ Compiler::Compiler(Agent& agent, quor::Index<FunctionCode> function, Code& code,
 bool Compiler::run() {
     const bool is_derived = function_.kind == FunctionKind::DerivedConstructor;
     code_.parameters = static_cast<std::uint32_t>(function_.parameters.size());
-    code_.keeps_arguments =
-        function_.arguments_symbol || function_.rest || (function_.is_default && is_derived);
+    code_.keeps_arguments = function_.arguments_symbol || function_.rest || (function_.is_default && is_derived);
     code_.realm = &agent_.heap.edit(agent_.heap[source_].realm);
     function_.is_default ? default_constructor() : whole_function();
     return finish();

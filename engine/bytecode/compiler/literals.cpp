@@ -48,7 +48,8 @@ namespace {
 bool has_fixed_slot(const Property& property) {
     if (property.computed || property.key == nullptr) return false;
     if (property.type == Property::Init) return true;
-    return property.type == Property::Method && !property.value->as<FunctionExpression>().function->uses_super_property &&
+    return property.type == Property::Method &&
+           !property.value->as<FunctionExpression>().function->uses_super_property &&
            !property.value->as<FunctionExpression>().function->has_direct_eval;
 }
 
@@ -127,8 +128,8 @@ void Compiler::object_property(const Property& property, Register target) {
 // --- Templates and regular expressions
 
 void Compiler::template_literal(const Template& node) {
-    const auto texts = std::ranges::count_if(
-        node.parts, [](const TemplatePart& part) { return part.cooked != name_empty; });
+    const auto texts =
+        std::ranges::count_if(node.parts, [](const TemplatePart& part) { return part.cooked != name_empty; });
     const auto count = static_cast<std::uint32_t>(texts + static_cast<std::ptrdiff_t>(node.expressions.size()));
     const Register first = allocate(count);
     Register next = first;

@@ -101,8 +101,8 @@ void Compiler::for_each(const ForEach& node, const Node* labels) {
         if (closes) begin_region(region, failed);
         {
             const Inside inside(*this, {.kind = kind, .iterator = iterator, .region = closes ? &region : nullptr});
-            const Inside turns(
-                *this, {.kind = Control::Jumps, .plain = true, .labelled = labels, .continue_target = &next});
+            const Inside turns(*this,
+                               {.kind = Control::Jumps, .plain = true, .labelled = labels, .continue_target = &next});
             if (copies) emit(Op::CopyScope);
             for_each_target(node);
             statement(*node.body);

@@ -154,9 +154,9 @@ bool Compiler::comparison_jump(const Binary& node, bool when, Label& target) {
         if (is_nullish_literal(*left)) std::swap(left, right);
         if (is_nullish_literal(*right)) {
             value(*left);
-            const Op op = !strict                      ? (equal ? Op::JumpIfNullish : Op::JumpIfNotNullish)
+            const Op op = !strict                     ? (equal ? Op::JumpIfNullish : Op::JumpIfNotNullish)
                           : right->kind == Kind::Null ? (equal ? Op::JumpIfNull : Op::JumpIfNotNull)
-                                            : (equal ? Op::JumpIfUndefined : Op::JumpIfNotUndefined);
+                                                      : (equal ? Op::JumpIfUndefined : Op::JumpIfNotUndefined);
             jump(op, target);
             return true;
         }
@@ -243,8 +243,7 @@ void Compiler::delete_expression(const Expression& operand) {
     }
     if (operand.kind == Kind::Identifier) {
         const Identifier& name = operand.as<Identifier>();
-        const bool by_name =
-            name.symbol == 0 || name.dynamic || parsed_.symbols[name.symbol].home == Home::Global;
+        const bool by_name = name.symbol == 0 || name.dynamic || parsed_.symbols[name.symbol].home == Home::Global;
         if (!by_name) return load(boolean(false));
         return emit_wide(Op::DeleteName, 0, text_constant(name.name));
     }
@@ -253,8 +252,8 @@ void Compiler::delete_expression(const Expression& operand) {
         effect(operand);
         return load(boolean(true));
     }
-    const Expression& object = operand.kind == Kind::Member ? *operand.as<Member>().object
-                                                            : *operand.as<syntax::Index>().object;
+    const Expression& object =
+        operand.kind == Kind::Member ? *operand.as<Member>().object : *operand.as<syntax::Index>().object;
     if (object.kind == Kind::Super) {
         super_this(object.as<Super>());  // throws where super() has not run
         at(operand);
