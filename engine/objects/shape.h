@@ -94,8 +94,9 @@ inline std::uint8_t attributes_at(const Heap& heap, Index<ObjectShape> shape, st
     return heap[heap[shape].keys].attributes[position];
 }
 
-/// The shape without keys for a prototype (word 0: null). Gives the prototype an own shape, marked is_prototype.
-Index<ObjectShape> root_shape(Agent& agent, Value prototype);
+/// The shape without keys for a prototype (word 0: null) and a kind of object. Gives the prototype an own shape, marked
+/// is_prototype.
+Index<ObjectShape> root_shape(Agent& agent, Value prototype, Tag kind = Tag::Object);
 /// The shape that an object of `shape` gets by gaining `key`; the same for all such objects. Not for own shapes.
 Index<ObjectShape> child_shape(Agent& agent, Index<ObjectShape> shape, PropertyKey key, std::uint8_t attributes);
 
@@ -106,8 +107,12 @@ Index<ObjectRecord> make_object(Agent& agent, Index<ObjectShape> shape);
 void add_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value, std::uint8_t attributes);
 void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position);
 void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, std::uint8_t attributes);
+/// Overwrites a value; the only way to do so on an object that may be a prototype.
+void set_slot(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, Value value);
 void set_prototype(Agent& agent, Index<ObjectRecord> object, Value prototype);
-void prevent_extensions(Agent& agent, Index<ObjectRecord> object);
+enum class Integrity : std::uint8_t { NotExtensible, Sealed, Frozen };
+/// Makes the object not extensible, and its properties not configurable, and its data not writable.
+void set_integrity(Agent& agent, Index<ObjectRecord> object, Integrity level);
 /// Makes the object's shape its own, so that it may change in place.
 void ensure_own_shape(Agent& agent, Index<ObjectRecord> object);
 

@@ -1,0 +1,327 @@
+// Shapes and the storage of ordinary objects.
+//
+// The transitions of all shapes stand in one table of the heap. Its hashes are made of what leads from the root shape to
+// the child, never of record numbers, so they stay right when records move.
+
+#include "engine/objects/lookup.h"
+#include "engine/values/string.h"
+
+namespace quor {
+
+namespace {
+
+std::uint64_t mix(std::uint64_t bits) {
+    bits = (bits ^ bits >> 32) * 0x9E3779B97F4A7C15;
+    return bits ^ bits >> 29;
+}
+
+/// Keys of transitions that add none. No property has a key of this kind.
+PropertyKey marker(Integrity level) { return PropertyKey(Word(Tag::Boolean, std::uint32_t(level))); }
+
+void append_key(const Heap& heap, KeyList& list, PropertyKey key, std::uint8_t attributes) {
+    list.keys.push_back(key);
+    list.attributes.push_back(attributes);
+    const auto hash_at = [&](std::uint32_t position) { return hash(heap, list.keys[position]); };
+    const auto count = static_cast<std::uint32_t>(list.keys.size());
+    if (count == KeyList::indexed_keys) {
+        list.index.rebuild(count, hash_at, [&](std::uint32_t position) { return bool(list.keys[position]); });
+    } else if (count > KeyList::indexed_keys) {
+        list.index.insert(hash(heap, key), count - 1, hash_at);
+    }
+}
+
+/// A list of its own with the shape's keys; deleted ones keep their places.
+Index<KeyList> copy_keys(Heap& heap, const ObjectShape& shape) {
+    KeyList copy;
+    if (shape.length) {
+        const KeyList& list = heap[shape.keys];
+        copy.keys.assign(list.keys.begin(), list.keys.begin() + shape.length);
+        copy.attributes.assign(list.attributes.begin(), list.attributes.begin() + shape.length);
+        if (shape.length >= KeyList::indexed_keys) {
+            copy.index.rebuild(
+                shape.length, [&](std::uint32_t position) { return hash(heap, copy.keys[position]); },
+                [&](std::uint32_t position) { return bool(copy.keys[position]); });
+        }
+    }
+    heap.charge(shape.length * (sizeof(PropertyKey) + 1));
+    return heap.make(std::move(copy));
+}
+
+/// The shape that (key, attributes) leads to from `from`; `change(child)` turns a copy of that into the child when there
+/// is none yet.
+Index<ObjectShape> transition(Heap& heap, Index<ObjectShape> from, PropertyKey key, std::uint8_t attributes,
+                              auto&& change) {
+    const ObjectShape& parent = heap[from];
+    const auto leads_to = [&](const ObjectShape& child) {
+        return child.parent == from && child.last_key == key && child.last_attributes == attributes;
+    };
+    if (parent.last_child) {
+        const ObjectShape& child = heap[Index<ObjectShape>(parent.last_child)];
+        if (leads_to(child) && child.transition_hash) return Index<ObjectShape>(parent.last_child);
+    }
+    const std::uint64_t mixed = mix(hash(heap, key) + attributes + std::uint64_t{parent.transition_hash} * 31);
+    const auto number = static_cast<std::uint32_t>(mixed) | 1u << 31;
+    std::uint32_t place = heap.shape_transitions.find(
+        number, [&](std::uint32_t at) { return leads_to(heap[Index<ObjectShape>(at)]); });
+    if (place == quillmere::HashIndex::none) {
+        ObjectShape child = parent;
+        child.last_key = key, child.last_attributes = attributes, child.parent = from;
+        child.transition_hash = number, child.last_child = 0, child.roots = {};
+        change(child);
+        place = heap.make(child).number();
+        heap.shape_transitions.insert(
+            number, place, [&](std::uint32_t at) { return heap[Index<ObjectShape>(at)].transition_hash; });
+    }
+    if (parent.transition_hash) heap.edit(from).last_child = place;  // shape 1 is never visited: it keeps no hint
+    return Index<ObjectShape>(place);
+}
+
+/// Tells all who remember something of an own shape that it changes in place: see lookup.h.
+void forget(Agent& agent, Index<ObjectRecord> object) {
+    const ObjectShape& shape = agent.heap[agent.heap[object].shape];
+    if (shape.is_prototype) ++agent.prototype_epoch;
+    if (shape.holds_globals) {
+        for (const Index<RealmRecord> realm : agent.realms) ++agent.heap.edit(realm).global_epoch;
+    }
+    if (shape.remembered) {
+        ObjectShape renumbered = shape;
+        renumbered.remembered = false;
+        agent.heap.edit(object).shape = agent.heap.make(renumbered);
+    }
+}
+
+ObjectShape& own_shape(Heap& heap, Index<ObjectRecord> object) { return heap.edit(heap[object].shape); }
+
+/// Marks an object as the prototype of something.
+Index<ObjectShape> become_prototype(Agent& agent, Index<ObjectRecord> object) {
+    ensure_own_shape(agent, object);
+    if (!own_shape(agent.heap, object).is_prototype) {
+        forget(agent, object);  // sites may write to it past the epoch
+        own_shape(agent.heap, object).is_prototype = true;
+    }
+    return agent.heap[object].shape;
+}
+
+void reserve(Heap& heap, ObjectRecord& object, std::uint32_t used, std::uint32_t count) {
+    constexpr std::uint32_t largest_small = SlotStore::sizes.back();
+    if (count > largest_small) count = std::max(count, used * 2);
+    object.slots = object.slots ? heap.slots.grow(object.slots, used, count) : heap.slots.allocate(count);
+    QUOR_CHECK(bool(object.slots));
+    heap.charge(count * sizeof(Value));
+}
+
+/// Closes the gaps that deleted keys left.
+void pack(Heap& heap, Index<ObjectRecord> object) {
+    ObjectShape& shape = own_shape(heap, object);
+    KeyList& list = heap.edit(shape.keys);
+    Value* values = heap.slots[heap[object].slots];
+    std::uint32_t to = 0;
+    for (std::uint32_t from = 0; from < shape.length; ++from) {
+        if (!list.keys[from]) continue;
+        list.keys[to] = list.keys[from], list.attributes[to] = list.attributes[from], values[to++] = values[from];
+    }
+    std::fill(values + to, values + shape.length, Value());
+    list.keys.resize(to), list.attributes.resize(to);
+    shape.length = to, shape.deleted = 0;
+    list.index.clear();
+    if (to >= KeyList::indexed_keys) {
+        list.index.rebuild(
+            to, [&](std::uint32_t position) { return hash(heap, list.keys[position]); },
+            [](std::uint32_t) { return true; });
+    }
+}
+
+std::uint8_t with_integrity(std::uint8_t attributes, Integrity level) {
+    if (level >= Integrity::Sealed) attributes &= ~Configurable;
+    if (level == Integrity::Frozen) attributes &= ~Writable;
+    return attributes;
+}
+
+}
+
+std::uint64_t hash(const Heap& heap, PropertyKey key) {
+    switch (key.tag()) {
+        case Tag::String: return mix(heap[Index<StringHeapData>(key)].hash);
+        case Tag::Symbol: return mix(heap[Index<SymbolHeapData>(key)].hash << 8 | 1);
+        case Tag::PrivateName: return mix(heap[Index<PrivateNameHeapData>(key)].hash << 8 | 2);
+        default: return mix(key.bits());
+    }
+}
+
+std::optional<std::uint32_t> position_of(const Heap& heap, Index<ObjectShape> shape, PropertyKey key) {
+    const std::uint32_t length = heap[shape].length;
+    if (!length) return {};
+    const KeyList& list = heap[heap[shape].keys];
+    if (length < KeyList::indexed_keys) {
+        for (std::uint32_t position = 0; position < length; ++position) {
+            if (list.keys[position] == key) return position;
+        }
+        return {};
+    }
+    const std::uint32_t position =
+        list.index.find(hash(heap, key), [&](std::uint32_t at) { return list.keys[at] == key; });
+    if (position >= length) return {};  // none, or a key of a descendant
+    return position;
+}
+
+Index<ObjectShape> root_shape(Agent& agent, Value prototype, Tag kind) {
+    Heap& heap = agent.heap;
+    if (!prototype && kind == Tag::Object) return Index<ObjectShape>(1);
+    Index<ObjectShape> owner;  // 0: null, or what answers itself
+    if (prototype && prototype.tag() != Tag::Proxy && prototype.tag() != Tag::Module) {
+        owner = become_prototype(agent, backing_object(agent, Object(prototype)));
+        for (Index<ObjectShape> root = heap[owner].roots; root; root = heap[root].roots) {
+            if (heap[root].kind == kind) return root;
+        }
+    }
+    ObjectShape root{.prototype = prototype, .kind = kind};
+    root.transition_hash = static_cast<std::uint32_t>(mix(heap.next_symbol_hash++)) | 1;
+    if (owner) root.roots = heap[owner].roots;
+    const Index<ObjectShape> made = heap.make(root);
+    if (owner) heap.edit(owner).roots = made;
+    return made;
+}
+
+Index<ObjectShape> child_shape(Agent& agent, Index<ObjectShape> shape, PropertyKey key, std::uint8_t attributes) {
+    Heap& heap = agent.heap;
+    QUOR_DEBUG_CHECK(!heap[shape].own);
+    return transition(heap, shape, key, attributes, [&](ObjectShape& child) {
+        if (!child.length) {
+            child.keys = heap.make(KeyList());
+        } else if (heap[child.keys].keys.size() != child.length) {  // a sibling went on with the list
+            child.keys = copy_keys(heap, child);
+        }
+        append_key(heap, heap.edit(child.keys), key, attributes);
+        ++child.length;
+        if (key.is_private()) child.has_private_keys = true;
+    });
+}
+
+Index<ObjectRecord> make_object(Agent& agent, Index<ObjectShape> shape) {
+    QUOR_DEBUG_CHECK(!agent.heap[shape].own);
+    const std::uint32_t length = agent.heap[shape].length;
+    return agent.heap.make(ObjectRecord{shape, length ? agent.heap.make_slots(length) : Slots()});
+}
+
+void add_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value, std::uint8_t attributes) {
+    Heap& heap = agent.heap;
+    const std::uint32_t position = heap[heap[object].shape].length;
+    if (position >= heap.slots.capacity(heap[object].slots)) reserve(heap, heap.edit(object), position, position + 1);
+    if (position >= dictionary_keys) ensure_own_shape(agent, object);
+    if (heap[heap[object].shape].own) {
+        forget(agent, object);
+        ObjectShape& shape = own_shape(heap, object);
+        if (!shape.keys) shape.keys = heap.make(KeyList());
+        append_key(heap, heap.edit(shape.keys), key, attributes);
+        ++shape.length;
+        if (key.is_private()) shape.has_private_keys = true;
+        heap.charge(2 * sizeof(PropertyKey));
+    } else {
+        const Index<ObjectShape> next = child_shape(agent, heap[object].shape, key, attributes);
+        heap.edit(object).shape = next;
+    }
+    heap.slots[heap[object].slots][position] = value;
+}
+
+void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position) {
+    Heap& heap = agent.heap;
+    const ObjectShape& current = heap[heap[object].shape];
+    heap.slots[heap[object].slots][position] = Value();
+    if (!current.own && current.parent && position == current.length - 1 &&
+        heap[current.parent].length == position) {
+        heap.edit(object).shape = current.parent;
+        return;
+    }
+    ensure_own_shape(agent, object);
+    forget(agent, object);
+    ObjectShape& shape = own_shape(heap, object);
+    KeyList& list = heap.edit(shape.keys);
+    if (list.keys.size() >= KeyList::indexed_keys) list.index.erase(hash(heap, list.keys[position]), position);
+    list.keys[position] = PropertyKey();
+    ++shape.deleted;
+    while (shape.length && !list.keys.back()) {
+        if (shape.length == KeyList::indexed_keys) list.index.clear();
+        list.keys.pop_back(), list.attributes.pop_back();
+        --shape.length, --shape.deleted;
+    }
+    if (shape.deleted > 8 && shape.deleted > shape.length / 2) pack(heap, object);
+}
+
+void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, std::uint8_t attributes) {
+    Heap& heap = agent.heap;
+    const Index<ObjectShape> shape = heap[object].shape;
+    if (attributes_at(heap, shape, position) == attributes) return;
+    if (heap[shape].own) {
+        forget(agent, object);
+        heap.edit(own_shape(heap, object).keys).attributes[position] = attributes;
+        return;
+    }
+    const PropertyKey key = heap[heap[shape].keys].keys[position];
+    const Index<ObjectShape> next = transition(heap, shape, key, attributes, [&](ObjectShape& child) {
+        child.keys = copy_keys(heap, child);
+        heap.edit(child.keys).attributes[position] = attributes;
+    });
+    heap.edit(object).shape = next;
+}
+
+void set_slot(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, Value value) {
+    Value& slot = agent.heap.slots[agent.heap[object].slots][position];
+    if (slot.is_function_kind() && agent.heap[agent.heap[object].shape].is_prototype) ++agent.prototype_epoch;
+    slot = value;
+}
+
+void set_prototype(Agent& agent, Index<ObjectRecord> object, Value prototype) {
+    Heap& heap = agent.heap;
+    const Index<ObjectShape> old = heap[object].shape;
+    if (heap[old].prototype == prototype) return;
+    const Index<ObjectShape> root = root_shape(agent, prototype, heap[old].kind);
+    if (heap[old].own) {
+        forget(agent, object);
+        own_shape(heap, object).prototype = prototype;
+        return;
+    }
+    Index<ObjectShape> shape = root;
+    for (std::uint32_t position = 0; position < heap[old].length; ++position) {
+        const KeyList& list = heap[heap[old].keys];
+        shape = child_shape(agent, shape, list.keys[position], list.attributes[position]);
+    }
+    heap.edit(object).shape = shape;
+    if (!heap[old].extensible) set_integrity(agent, object, Integrity::NotExtensible);
+}
+
+void set_integrity(Agent& agent, Index<ObjectRecord> object, Integrity level) {
+    Heap& heap = agent.heap;
+    const auto change = [&](ObjectShape& shape) {
+        shape.extensible = false;
+        if (!shape.length || level == Integrity::NotExtensible) return;
+        for (std::uint8_t& attributes : heap.edit(shape.keys).attributes) attributes = with_integrity(attributes, level);
+    };
+    if (heap[heap[object].shape].own) {
+        forget(agent, object);
+        return change(own_shape(heap, object));
+    }
+    const Index<ObjectShape> next = transition(heap, heap[object].shape, marker(level), 0, [&](ObjectShape& child) {
+        if (level != Integrity::NotExtensible) child.keys = copy_keys(heap, child);
+        change(child);
+    });
+    heap.edit(object).shape = next;
+}
+
+void ensure_own_shape(Agent& agent, Index<ObjectRecord> object) {
+    Heap& heap = agent.heap;
+    if (heap[heap[object].shape].own) return;
+    ObjectShape shape = heap[heap[object].shape];
+    shape.keys = copy_keys(heap, shape);
+    shape.own = true;
+    shape.parent = {}, shape.last_key = {}, shape.roots = {};
+    shape.transition_hash = shape.last_child = 0;
+    const Index<ObjectShape> made = heap.make(shape);
+    heap.edit(object).shape = made;
+}
+
+void hold_globals(Agent& agent, Index<ObjectRecord> object) {
+    ensure_own_shape(agent, object);
+    own_shape(agent.heap, object).holds_globals = true;
+}
+
+}
