@@ -30,11 +30,28 @@ struct ArrayHeapData {
 
 /// A new Array of the running realm.
 Object create_array(Agent& agent, std::span<const Value> elements = {});
+/// 10.4.2.2 ArrayCreate: `length` holes. RangeError for what is no array length.
+ThrowOr<Object> ArrayCreate(Agent& agent, double length);
 /// Appends to an Array that no script has seen yet.
 void push_element(Agent& agent, Object array, Value value);
 
 /// All elements of a dense Array without holes, to be read and written in place; empty for any other object.
 /// Good until the next call that takes `gc`, and while nobody changes the length.
 std::span<Value> plain_slots(Agent& agent, Object array);
+
+// Faster ways for the builtins. They answer false and do nothing when the Array isn't dense, writable and extensible;
+// take the steps of ECMA-262 then.
+
+/// Appends while no element of a prototype is in the way.
+bool push_fast(Agent& agent, Object array, std::span<const Value> values);
+/// Takes the first element off in constant time. Word 0: take the steps.
+Value shift_fast(Agent& agent, Object array);
+/// Takes the last element off.
+Value pop_fast(Agent& agent, Object array);
+
+/// The element at an index of a dense Array; word 0: a hole, or elsewhere.
+inline Value element_at(const ArrayHeapData& array, std::uint64_t index) {
+    return index < array.stored ? array.elements[index] : Value();
+}
 
 }

@@ -63,6 +63,7 @@ struct ECMAScriptFunctionHeapData {
     Index<ObjectShape> construct_shape;  // of the objects that `new` makes while `prototype` stays; 0: not asked yet
     Value prototype;                     // the property `prototype`, always virtual. Word 0: none, or not looked at yet
     Index<ClassParts> parts;
+    bool prototype_fixed = false;  // a script made the property `prototype` read-only
 
     void for_each_handle(auto&& visit) {
         visit(backing_object), visit(code), visit(construct_shape), visit(prototype), visit(parts);

@@ -36,7 +36,7 @@
 
 #include "engine/bytecode/code.h"
 #include "engine/execution/realm.h"
-#include "engine/objects/object.h"
+#include "engine/objects/exotic.h"
 
 namespace quor {
 
@@ -52,8 +52,13 @@ inline std::uint32_t site_shape(const Heap& heap, const RealmRecord& realm, Valu
 
 /// The value of GetNamed's site; word 0 when it doesn't know.
 inline Value remembered_value(const Heap& heap, Value base, Site site) {
-    if (!base.is_ordinary_object()) return {};
-    const ObjectRecord& object = heap[Index<ObjectRecord>(base)];
+    Index<ObjectRecord> record(base);
+    if (!base.is_ordinary_object()) {
+        if (!base.is_function_kind()) return {};
+        record = existing_backing_object(heap, Object(base));
+        if (!record) return {};
+    }
+    const ObjectRecord& object = heap[record];
     return object.shape.number() == site.shape ? heap.slots.small(object.slots)[site.slot] : Value();
 }
 
@@ -77,8 +82,8 @@ inline Value remembered_method(const Agent& agent, const RealmRecord& realm, Val
     if (!shape || shape != sites[0].shape) return {};
     const Value method = std::bit_cast<Value>(sites[1]);
     if (method.is_integer()) {
-        if (!base.is_ordinary_object()) return {};
-        return agent.heap.slots.small(agent.heap[Index<ObjectRecord>(base)].slots)[method.as_integer()];
+        const ObjectRecord& object = agent.heap[existing_backing_object(agent.heap, Object(base))];
+        return agent.heap.slots.small(object.slots)[method.as_integer()];
     }
     return sites[0].slot == agent.prototype_epoch ? method : Value();
 }

@@ -18,10 +18,11 @@ struct PropertySlot {
         Exotic,  // the walk met a Proxy or a module namespace (`holder`), which answers itself
     } kind = Absent;
     std::uint8_t attributes = 0;
-    bool cacheable = false;  // `slot` of the holder's own shape holds the value
+    bool stored = false;  // `slot` of the holder's storage holds the value
+    bool stable = true;   // the answer follows from the shapes on the way alone, see engine/objects/lookup.h
     std::uint32_t slot = 0;
-    Object holder;
-    Value value;  // Data: the value. Accessor: the AccessorHeapData
+    Object holder;  // Absent: word 0, or the typed array where the walk ended
+    Value value;    // Data: the value. Accessor: the AccessorHeapData
 };
 /// Walks the prototype chain in a loop. Never runs script, never collects.
 PropertySlot lookup(Agent& agent, Object start, PropertyKey key);
@@ -60,7 +61,15 @@ ThrowOr<bool> HasProperty(Agent& agent, Object object, PropertyKey key, Gc gc);
 /// [[Get]] and [[Set]] with a receiver of their own
 ThrowOr<> get(Agent& agent, Object object, PropertyKey key, Value receiver, Gc gc);
 ThrowOr<bool> set(Agent& agent, Object object, PropertyKey key, Value value, Value receiver, Gc gc);
+/// The same with the reason of a refusal, for messages.
+enum class SetResult : std::uint8_t { Done, ReadOnly, NoSetter };
+ThrowOr<SetResult> try_set(Agent& agent, Object object, PropertyKey key, Value value, Value receiver, Gc gc);
+/// The rest of [[Get]], after a lookup.
+ThrowOr<> finish_get(Agent& agent, const PropertySlot& slot, PropertyKey key, Value receiver, Gc gc);
 ThrowOr<bool> delete_property(Agent& agent, Object object, PropertyKey key, Gc gc);
+/// 7.3.15 SetIntegrityLevel and 7.3.16 TestIntegrityLevel; Sealed or Frozen
+ThrowOr<bool> SetIntegrityLevel(Agent& agent, Object object, Integrity level, Gc gc);
+ThrowOr<bool> TestIntegrityLevel(Agent& agent, Object object, Integrity level, Gc gc);
 /// [[OwnPropertyKeys]]: array indexes ascending, strings, symbols. Put them into a ScopedList before the next call with
 /// gc.
 ThrowOr<std::vector<PropertyKey>> own_property_keys(Agent& agent, Object object, Gc gc);
@@ -82,9 +91,21 @@ ThrowOr<void> DeletePropertyOrThrow(Agent& agent, Object object, PropertyKey key
 /// 7.3.11 GetMethod: a function or undefined
 ThrowOr<> GetMethod(Agent& agent, Value value, PropertyKey key, Gc gc);
 ThrowOr<bool> HasOwnProperty(Agent& agent, Object object, PropertyKey key, Gc gc);
+/// 7.3.23 EnumerableOwnProperties: keys, values or [key, value] Arrays
+enum class PropertyPart : std::uint8_t { Key, Value, Both };
+ThrowOr<std::vector<Value>> EnumerableOwnProperties(Agent& agent, Object object, PropertyPart part, Gc gc);
+/// 7.3.25 CopyDataProperties
+ThrowOr<void> CopyDataProperties(Agent& agent, Object target, Value source, std::span<const PropertyKey> excluded,
+                                 Gc gc);
 ThrowOr<double> LengthOfArrayLike(Agent& agent, Object object, Gc gc);
+/// 13.10.2 InstanceofOperator
+ThrowOr<bool> InstanceofOperator(Agent& agent, Value value, Value target, Gc gc);
 ThrowOr<bool> OrdinaryHasInstance(Agent& agent, Value constructor, Value value, Gc gc);
 ThrowOr<Object> SpeciesConstructor(Agent& agent, Object object, Intrinsic default_constructor, Gc gc);
+/// Whether `object` is on the prototype chain of `value`, through proxies.
+ThrowOr<bool> is_prototype_of(Agent& agent, Object object, Object value, Gc gc);
+/// 7.3.25 GetFunctionRealm
+ThrowOr<Index<RealmRecord>> GetFunctionRealm(Agent& agent, Object function);
 /// 7.2.2 IsArray, through proxies
 ThrowOr<bool> IsArray(Agent& agent, Value value);
 
@@ -120,6 +141,24 @@ Object create_iterator_result(Agent& agent, Value value, bool done);
 ThrowOr<Object> GetPrototypeFromConstructor(Agent& agent, Object constructor, Intrinsic default_prototype, Gc gc);
 /// Gives a new object its prototype (an object or null), when that isn't its kind's default one in the running realm.
 void adopt_prototype(Agent& agent, Object object, Value prototype);
+
+// --- Private elements: properties whose key is a private name.
+
+/// Adds a private element; TypeError when the object has it already, Error for a Proxy. Accessors: `value` is the
+/// AccessorHeapData. Fields are Writable, methods are not.
+ThrowOr<void> add_private_element(Agent& agent, Object object, PropertyKey name, Value value, std::uint8_t attributes);
+/// PrivateElementFind: Absent, Data or Accessor.
+PropertySlot find_private_element(Agent& agent, Object object, PropertyKey name);
+/// 7.3.32 PrivateGet and 7.3.33 PrivateSet
+ThrowOr<> PrivateGet(Agent& agent, Value base, PropertyKey name, Gc gc);
+ThrowOr<void> PrivateSet(Agent& agent, Value base, PropertyKey name, Value value, Gc gc);
+
+// --- Texts for messages. They run no script.
+
+/// A key: symbols as "Symbol(description)".
+std::string display_text(Agent& agent, PropertyKey key);
+/// Any value; objects by their kind, "[object Array]".
+std::string display_text(Agent& agent, Value value);
 
 /// The prototype of an object that is neither Proxy nor namespace: no script. Word 0: null.
 Value ordinary_prototype(const Agent& agent, Object object);

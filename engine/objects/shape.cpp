@@ -30,6 +30,12 @@ void append_key(const Heap& heap, KeyList& list, PropertyKey key, std::uint8_t a
     }
 }
 
+void count_key(ObjectShape& shape, PropertyKey key) {
+    ++shape.length;
+    if (key.is_private()) shape.has_private_keys = true;
+    if (key.is_array_index()) shape.has_index_keys = true;
+}
+
 /// A list of its own with the shape's keys; deleted ones keep their places.
 Index<KeyList> copy_keys(Heap& heap, const ObjectShape& shape) {
     KeyList copy;
@@ -100,14 +106,6 @@ Index<ObjectShape> become_prototype(Agent& agent, Index<ObjectRecord> object) {
         own_shape(agent.heap, object).is_prototype = true;
     }
     return agent.heap[object].shape;
-}
-
-void reserve(Heap& heap, ObjectRecord& object, std::uint32_t used, std::uint32_t count) {
-    constexpr std::uint32_t largest_small = SlotStore::sizes.back();
-    if (count > largest_small) count = std::max(count, used * 2);
-    object.slots = object.slots ? heap.slots.grow(object.slots, used, count) : heap.slots.allocate(count);
-    QUOR_CHECK(bool(object.slots));
-    heap.charge(count * sizeof(Value));
 }
 
 /// Closes the gaps that deleted keys left.
@@ -192,29 +190,46 @@ Index<ObjectShape> child_shape(Agent& agent, Index<ObjectShape> shape, PropertyK
             child.keys = copy_keys(heap, child);
         }
         append_key(heap, heap.edit(child.keys), key, attributes);
-        ++child.length;
-        if (key.is_private()) child.has_private_keys = true;
+        count_key(child, key);
     });
+}
+
+void reserve_slots(Agent& agent, Index<ObjectRecord> object, std::uint32_t count) {
+    Heap& heap = agent.heap;
+    ObjectRecord& record = heap.edit(object);
+    const auto old = static_cast<std::uint32_t>(heap.slots.capacity(record.slots));
+    if (count <= old) return;
+    // The next objects of the class begin with enough. Plain objects have nothing in common.
+    Index<ObjectShape> root = record.shape;
+    while (heap[root].parent) root = heap[root].parent;
+    const ObjectShape& shape = heap[root];
+    if (!shape.own && shape.prototype && count <= dictionary_keys && count > shape.expected_slots &&
+        shape.prototype != agent.realm()[Intrinsic::ObjectPrototype])
+        heap.edit(root).expected_slots = static_cast<std::uint8_t>(count);
+
+    const std::uint32_t wanted = std::max({count, old * 2, 4u});
+    record.slots = old ? heap.slots.grow(record.slots, old, wanted) : heap.slots.allocate(wanted);
+    QUOR_CHECK(bool(record.slots));
+    heap.charge((wanted - old) * sizeof(Value));
 }
 
 Index<ObjectRecord> make_object(Agent& agent, Index<ObjectShape> shape) {
     QUOR_DEBUG_CHECK(!agent.heap[shape].own);
-    const std::uint32_t length = agent.heap[shape].length;
+    const std::uint32_t length = std::max<std::uint32_t>(agent.heap[shape].length, agent.heap[shape].expected_slots);
     return agent.heap.make(ObjectRecord{shape, length ? agent.heap.make_slots(length) : Slots()});
 }
 
 void add_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value, std::uint8_t attributes) {
     Heap& heap = agent.heap;
     const std::uint32_t position = heap[heap[object].shape].length;
-    if (position >= heap.slots.capacity(heap[object].slots)) reserve(heap, heap.edit(object), position, position + 1);
+    reserve_slots(agent, object, position + 1);
     if (position >= dictionary_keys) ensure_own_shape(agent, object);
     if (heap[heap[object].shape].own) {
         forget(agent, object);
         ObjectShape& shape = own_shape(heap, object);
         if (!shape.keys) shape.keys = heap.make(KeyList());
         append_key(heap, heap.edit(shape.keys), key, attributes);
-        ++shape.length;
-        if (key.is_private()) shape.has_private_keys = true;
+        count_key(shape, key);
         heap.charge(2 * sizeof(PropertyKey));
     } else {
         const Index<ObjectShape> next = child_shape(agent, heap[object].shape, key, attributes);
@@ -294,7 +309,10 @@ void set_integrity(Agent& agent, Index<ObjectRecord> object, Integrity level) {
     const auto change = [&](ObjectShape& shape) {
         shape.extensible = false;
         if (!shape.length || level == Integrity::NotExtensible) return;
-        for (std::uint8_t& attributes : heap.edit(shape.keys).attributes) attributes = with_integrity(attributes, level);
+        KeyList& list = heap.edit(shape.keys);
+        for (std::uint32_t i = 0; i < shape.length; ++i) {
+            if (!list.keys[i].is_private()) list.attributes[i] = with_integrity(list.attributes[i], level);
+        }
     };
     if (heap[heap[object].shape].own) {
         forget(agent, object);

@@ -49,12 +49,15 @@ struct ObjectShape {
     std::uint32_t length = 0;   // slots in use, those of deleted keys included
     std::uint32_t deleted = 0;
     std::uint8_t last_attributes = 0;
+    /// Of a root shape: the slots that its objects came to need.
+    std::uint8_t expected_slots = 0;
     /// Objects of different kinds share no shape; ordinary ones are `Object`.
     Tag kind = Tag::Object;
     bool own : 1 = false;
     bool is_prototype : 1 = false;  // the object of this own shape is the prototype of something
     bool extensible : 1 = true;
     bool has_private_keys : 1 = false;
+    bool has_index_keys : 1 = false;   // 0 to 2^32 - 2; also after they were deleted
     bool remembered : 1 = false;        // a site or the lookup cache knows a slot of this own shape
     bool holds_globals : 1 = false;     // see hold_globals()
     std::uint32_t transition_hash = 0;  // under which Heap::shape_transitions has it; 0: not there
@@ -103,6 +106,8 @@ Index<ObjectShape> child_shape(Agent& agent, Index<ObjectShape> shape, PropertyK
 /// A new object with zeroed slots for the shape's keys.
 Index<ObjectRecord> make_object(Agent& agent, Index<ObjectShape> shape);
 
+/// Makes room for `count` slots.
+void reserve_slots(Agent& agent, Index<ObjectRecord> object, std::uint32_t count);
 /// Adds a key that the object doesn't have, with its value.
 void add_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value, std::uint8_t attributes);
 void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position);

@@ -1,0 +1,302 @@
+// The Array exotic object (10.4.2).
+
+#include "engine/objects/array.h"
+
+#include "engine/objects/exotic.h"
+#include "engine/values/convert.h"
+
+namespace quor {
+
+namespace {
+
+ArrayHeapData& edit(Agent& agent, Object array) { return agent.heap.edit(Index<ArrayHeapData>(array)); }
+
+std::uint8_t element_attributes(const ArrayHeapData& array) {
+    return array.frozen ? Enumerable : array.sealed ? Writable | Enumerable : AllAttributes;
+}
+
+/// Whether an element at `index` is near enough to the others: memory follows use.
+bool stays_dense(const ArrayHeapData& array, std::uint32_t index) {
+    constexpr std::uint32_t near = 1 << 16, known_length = 1 << 25;
+    return index < near || index / 4 <= array.stored || (index < array.length && array.length <= known_length);
+}
+
+/// Makes room for `count` elements; false when the memory can't be had.
+bool reserve(Heap& heap, ArrayHeapData& array, std::size_t count) {
+    if (count <= array.capacity) return true;
+    const std::size_t total = heap.slots.capacity(array.slots);
+    Value* const start = array.slots ? heap.slots[array.slots] : nullptr;
+    if (count <= total && count <= total / 2 + 1) {  // shift() left enough room in front
+        std::memmove(static_cast<void*>(start), array.elements, array.stored * sizeof(Value));
+        std::fill(std::max(start + array.stored, array.elements), array.elements + array.stored, Value());
+    } else {
+        const std::size_t wanted = std::max(count, array.stored + std::size_t{array.stored} / 2 + 4);
+        Slots slots;
+        if (array.elements == start && start) {
+            slots = heap.slots.grow(array.slots, array.stored, wanted);
+        } else {
+            slots = heap.slots.allocate(wanted);
+            if (slots && array.stored)
+                std::memcpy(static_cast<void*>(heap.slots[slots]), array.elements, array.stored * sizeof(Value));
+            if (slots && array.slots) heap.slots.release(array.slots);
+        }
+        if (!slots) return false;
+        heap.charge((wanted - std::min(wanted, total)) * sizeof(Value));
+        array.slots = slots;
+    }
+    array.elements = heap.slots[array.slots];
+    array.capacity = static_cast<std::uint32_t>(std::min<std::size_t>(heap.slots.capacity(array.slots), ~0u));
+    return true;
+}
+
+/// Forgets all elements.
+void drop_slots(Heap& heap, ArrayHeapData& array) {
+    if (array.slots.is_large()) heap.slots.release(array.slots);
+    array.slots = {}, array.elements = nullptr;
+    array.stored = array.capacity = 0;
+    array.maybe_holes = false;
+}
+
+/// Moves the elements into the backing object, where each has attributes of its own.
+void become_dictionary(Agent& agent, Object array) {
+    const Index<ObjectRecord> backing = backing_object(agent, array);
+    ensure_own_shape(agent, backing);
+    ArrayHeapData& record = edit(agent, array);
+    for (std::uint32_t i = 0; i < record.stored; ++i) {
+        if (record.elements[i])
+            add_property(agent, backing, PropertyKey::integer(i), record.elements[i], element_attributes(record));
+    }
+    drop_slots(agent.heap, record);
+    record.dictionary = true, record.sealed = record.frozen = false;
+}
+
+/// Gives a dense Array a plain element; it may become a dictionary.
+ThrowOr<void> put_element(Agent& agent, Object array, std::uint32_t index, Value value) {
+    ArrayHeapData& record = edit(agent, array);
+    if (index >= record.capacity && !stays_dense(record, index)) {
+        become_dictionary(agent, array);
+        add_property(agent, record.backing_object, PropertyKey::integer(index), value, AllAttributes);
+    } else {
+        if (!reserve(agent.heap, record, std::size_t{index} + 1)) return agent.throw_allocation_exception();
+        record.elements[index] = value;
+        if (index > record.stored) record.maybe_holes = true;
+        record.stored = std::max(record.stored, index + 1);
+    }
+    record.length = std::max(record.length, index + 1);
+    return {};
+}
+
+ExoticKind::Answer own(Agent& agent, Object array, PropertyKey key, PropertySlot& slot) {
+    const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(array)];
+    if (key == PropertyKey("length")) {
+        slot.kind = PropertySlot::Data;
+        slot.value = Value::integer(record.length), slot.attributes = record.length_writable ? Writable : 0;
+        return ExoticKind::Found;
+    }
+    if (!key.is_array_index()) return ExoticKind::Ordinary;
+    const Value element = element_at(record, key.as_integer());
+    if (!element) return ExoticKind::NotNow;
+    slot.kind = PropertySlot::Data;
+    slot.value = element, slot.attributes = element_attributes(record);
+    return ExoticKind::Found;
+}
+
+/// Deletes the elements from `length` on, last one first; answers the length that is left when one refuses.
+std::uint32_t shorten(Agent& agent, Object array, std::uint32_t length) {
+    ArrayHeapData& record = edit(agent, array);
+    if (record.dictionary) {
+        std::vector<PropertyKey> keys = stored_keys(agent.heap, record.backing_object);
+        const auto end = std::ranges::find_if(keys, [](PropertyKey key) { return !key.is_array_index(); });
+        for (auto key = end; key != keys.begin() && (--key)->as_integer() >= length;) {
+            if (!delete_stored(agent, record.backing_object, *key))
+                return static_cast<std::uint32_t>(key->as_integer() + 1);
+        }
+        return length;
+    }
+    std::uint32_t left = record.stored;
+    if (record.sealed || record.frozen) {
+        while (left > length && !record.elements[left - 1]) --left;
+        record.stored = std::min(record.stored, left);
+        return std::max(left, length);
+    }
+    if (length == 0) {
+        drop_slots(agent.heap, record);
+    } else if (length < record.stored) {
+        std::fill(record.elements + length, record.elements + record.stored, Value());
+        record.stored = length;
+    }
+    return length;
+}
+
+/// 10.4.2.4 ArraySetLength
+ThrowOr<bool> ArraySetLength(Agent& agent, Object array_, const PropertyDescriptor& descriptor_, Gc gc) {
+    const Scoped array(agent, array_);
+    const Scoped descriptor(agent, descriptor_);
+    std::uint32_t length = edit(agent, array_).length;
+    if (descriptor->value) {
+        length = TRY(ToUint32(agent, descriptor->value, gc));
+        if (TRY(ToNumber(agent, descriptor->value, gc)) != length) return agent.throw_range_error("invalid array length");
+    }
+    ArrayHeapData& record = edit(agent, *array);
+    PropertyDescriptor wanted = *descriptor;
+    if (wanted.value) wanted.value = Value::integer(length);
+    const auto current = PropertyDescriptor::data(Value::integer(record.length), record.length_writable ? Writable : 0);
+    if (!IsCompatiblePropertyDescriptor(agent.heap, true, wanted, current)) return false;
+    const std::uint32_t left = length < record.length ? shorten(agent, *array, length) : length;
+    record.length = left;
+    if (wanted.writable == false) record.length_writable = false;
+    return left == length;
+}
+
+ThrowOr<std::optional<bool>> define(Agent& agent, Object array, PropertyKey key, const PropertyDescriptor& descriptor,
+                                    Gc gc) {
+    if (key == PropertyKey("length")) return std::optional(TRY(ArraySetLength(agent, array, descriptor, gc)));
+    if (!key.is_array_index()) return std::optional<bool>();
+    const auto index = static_cast<std::uint32_t>(key.as_integer());
+    ArrayHeapData& record = edit(agent, array);
+    if (index >= record.length && !record.length_writable) return std::optional(false);
+    if (!record.dictionary) {
+        std::optional<PropertyDescriptor> current;
+        if (const Value element = element_at(record, index))
+            current = PropertyDescriptor::data(element, element_attributes(record));
+        if (!IsCompatiblePropertyDescriptor(agent.heap, record.extensible, descriptor, current))
+            return std::optional(false);
+        const PropertyDescriptor merged = merge(current, descriptor);
+        if (attributes_of(merged) == element_attributes(record)) {
+            TRY(put_element(agent, array, index, merged.value));
+            return std::optional(true);
+        }
+        become_dictionary(agent, array);
+    }
+    const bool defined = define_stored(agent, record.backing_object, key, descriptor);
+    if (defined) record.length = std::max(record.length, index + 1);
+    return std::optional(defined);
+}
+
+/// Only what is there already: a new element asks the prototypes first.
+ThrowOr<std::optional<bool>> set(Agent& agent, Object array, PropertyKey key, Value value, Gc) {
+    ArrayHeapData& record = edit(agent, array);
+    if (!key.is_array_index() || !element_at(record, key.as_integer())) return std::optional<bool>();
+    if (record.frozen) return std::optional(false);
+    record.elements[key.as_integer()] = value;
+    return std::optional(true);
+}
+
+std::optional<bool> remove(Agent& agent, Object array, PropertyKey key) {
+    if (key == PropertyKey("length")) return false;
+    ArrayHeapData& record = edit(agent, array);
+    if (!key.is_array_index() || !element_at(record, key.as_integer())) return {};
+    if (record.sealed || record.frozen) return false;
+    record.elements[key.as_integer()] = Value();
+    if (key.as_integer() + 1 == record.stored) {
+        --record.stored;
+    } else {
+        record.maybe_holes = true;
+    }
+    return true;
+}
+
+bool prevent(Agent& agent, Object array) {
+    edit(agent, array).extensible = false;
+    return true;
+}
+
+void keys(Agent& agent, Object array, std::vector<PropertyKey>& keys) {
+    keys.insert(std::ranges::find_if(keys, [](PropertyKey key) { return !key.is_array_index(); }), "length");
+    const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(array)];
+    std::vector<PropertyKey> indexes;
+    indexes.reserve(record.stored);
+    for (std::uint32_t i = 0; i < record.stored; ++i) {
+        if (record.elements[i]) indexes.push_back(PropertyKey::integer(i));
+    }
+    keys.insert(keys.begin(), indexes.begin(), indexes.end());
+}
+
+/// Whether elements may be added and removed without looking at anything else.
+bool is_plain(const ArrayHeapData& array) {
+    return !array.dictionary && !array.maybe_holes && array.stored == array.length && array.extensible &&
+           array.length_writable;
+}
+
+/// Whether an Array inherits no elements: then a new one can't meet a setter.
+bool inherits_no_elements(Agent& agent, Object array) {
+    for (Value prototype = ordinary_prototype(agent, array); prototype;
+         prototype = ordinary_prototype(agent, Object(prototype))) {
+        if (prototype.tag() == Tag::Array) {
+            const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(prototype)];
+            if (record.stored || record.dictionary) return false;
+        } else if (!prototype.is_ordinary_object() ||
+                   agent.heap[agent.heap[Index<ObjectRecord>(prototype)].shape].has_index_keys) {
+            return false;
+        }
+    }
+    return true;
+}
+
+}
+
+const ExoticKind array_kind = {
+    .own = own, .define = define, .set = set, .remove = remove, .prevent_extensions = prevent, .keys = keys};
+
+Object create_array(Agent& agent, std::span<const Value> elements) {
+    ArrayHeapData record;
+    if (!elements.empty()) {
+        QUOR_CHECK(reserve(agent.heap, record, elements.size()));
+        std::ranges::copy(elements, record.elements);
+        record.length = record.stored = static_cast<std::uint32_t>(elements.size());
+        record.maybe_holes = std::ranges::find(elements, Value()) != elements.end();
+    }
+    return Object(agent.heap.make(record).word());
+}
+
+ThrowOr<Object> ArrayCreate(Agent& agent, double length) {
+    if (!(length >= 0 && length <= 0xFFFFFFFF && length == std::floor(length)))
+        return agent.throw_range_error("invalid array length");
+    return Object(agent.heap.make(ArrayHeapData{.length = static_cast<std::uint32_t>(length)}).word());
+}
+
+void push_element(Agent& agent, Object array, Value value) {
+    ArrayHeapData& record = edit(agent, array);
+    if (record.stored == record.capacity) QUOR_CHECK(reserve(agent.heap, record, std::size_t{record.stored} + 1));
+    record.elements[record.stored] = value;
+    record.length = ++record.stored;
+}
+
+std::span<Value> plain_slots(Agent& agent, Object array) {
+    if (array.tag() != Tag::Array) return {};
+    const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(array)];
+    if (record.dictionary || record.maybe_holes || record.frozen || record.stored != record.length) return {};
+    return {record.elements, record.stored};
+}
+
+bool push_fast(Agent& agent, Object array, std::span<const Value> values) {
+    if (array.tag() != Tag::Array) return false;
+    ArrayHeapData& record = edit(agent, array);
+    if (!is_plain(record) || record.length + std::uint64_t{values.size()} > 0xFFFFFFFF ||
+        !inherits_no_elements(agent, array) || !reserve(agent.heap, record, record.stored + values.size()))
+        return false;
+    std::ranges::copy(values, record.elements + record.stored);
+    record.length = record.stored += static_cast<std::uint32_t>(values.size());
+    return true;
+}
+
+Value shift_fast(Agent& agent, Object array) {
+    if (array.tag() != Tag::Array) return {};
+    ArrayHeapData& record = edit(agent, array);
+    if (!is_plain(record) || !record.length) return {};
+    const Value first = std::exchange(*record.elements, Value());
+    ++record.elements;
+    --record.capacity;
+    record.length = --record.stored;
+    return first;
+}
+
+Value pop_fast(Agent& agent, Object array) {
+    if (array.tag() != Tag::Array) return {};
+    ArrayHeapData& record = edit(agent, array);
+    if (!is_plain(record) || !record.length) return {};
+    record.length = --record.stored;
+    return std::exchange(record.elements[record.stored], Value());
+}
+
+}

@@ -1,0 +1,44 @@
+// Module namespace objects (10.4.6): their properties are the variables of modules.
+
+#include "engine/execution/environment.h"
+#include "engine/execution/module.h"
+#include "engine/objects/exotic.h"
+
+namespace quor {
+
+namespace {
+
+const NamespaceHeapData::Export* find(const Agent& agent, Object name_space, PropertyKey key) {
+    const auto& exports = agent.heap[Index<NamespaceHeapData>(name_space)].exports;
+    const auto found = std::ranges::find(exports, key, &NamespaceHeapData::Export::name);
+    return found == exports.end() ? nullptr : &*found;
+}
+
+}
+
+ThrowOr<std::optional<PropertyDescriptor>> namespace_get_own_property(Agent& agent, Object name_space,
+                                                                      PropertyKey key) {
+    if (key == PropertyKey(WellKnownSymbol::ToStringTag))
+        return std::optional(PropertyDescriptor::data(String("Module"), 0));
+    const NamespaceHeapData::Export* const found = find(agent, name_space, key);
+    if (!found) return std::optional<PropertyDescriptor>();
+    const SourceTextModuleRecord& module = agent.heap[found->module];
+    const Value value = found->slot           ? module.environment ? agent.heap.slots[module.environment][found->slot]
+                                                                   : Value()
+                                              : module.name_space;
+    if (!value) return throw_uninitialised(agent, key);
+    return std::optional(PropertyDescriptor::data(value, Writable | Enumerable));
+}
+
+bool namespace_has_property(const Agent& agent, Object name_space, PropertyKey key) {
+    return key == PropertyKey(WellKnownSymbol::ToStringTag) || find(agent, name_space, key);
+}
+
+std::vector<PropertyKey> namespace_keys(const Agent& agent, Object name_space) {
+    std::vector<PropertyKey> keys;
+    for (const auto& entry : agent.heap[Index<NamespaceHeapData>(name_space)].exports) keys.push_back(entry.name);
+    keys.push_back(WellKnownSymbol::ToStringTag);
+    return keys;
+}
+
+}

@@ -1,0 +1,315 @@
+// 7.3 Operations on Objects, but for calls.
+
+#include "engine/objects/array.h"
+#include "engine/objects/exotic.h"
+#include "engine/objects/primitive_object.h"
+#include "engine/objects/proxy.h"
+#include "engine/values/bigint.h"
+#include "engine/values/convert.h"
+
+namespace quor {
+
+ThrowOr<> GetV(Agent& agent, Value value, PropertyKey key, Gc gc) {
+    if (value.is_object()) return get(agent, Object(value), key, value, gc);
+    if (value.is_nullish()) return TRY(ToObject(agent, value));
+    if (value.is_string()) {
+        const String text(value);
+        if (key == PropertyKey("length")) return Value::integer(utf16_length(agent, text));
+        if (key.is_integer() && std::uint64_t(key.as_integer()) < utf16_length(agent, text))
+            return unit_string(unit_at(agent, text, static_cast<std::uint32_t>(key.as_integer())));
+    }
+    return get(agent, agent.realm()[prototype_of_primitive(value)], key, value, gc);
+}
+
+ThrowOr<void> Set(Agent& agent, Object object, PropertyKey key, Value value, OnRefusal refusal, Gc gc) {
+    const Scoped kept(agent, key);
+    if (!TRY(set(agent, object, key, value, object, gc)) && refusal == OnRefusal::Throw)
+        return agent.throw_type_error("Could not set property '" + display_text(agent, *kept) + "'.");
+    return {};
+}
+
+ThrowOr<bool> CreateDataProperty(Agent& agent, Object object, PropertyKey key, Value value, Gc gc) {
+    return define_own_property(agent, object, key, PropertyDescriptor::data(value), gc);
+}
+
+ThrowOr<void> CreateDataPropertyOrThrow(Agent& agent, Object object, PropertyKey key, Value value, Gc gc) {
+    const Scoped kept(agent, key);
+    if (!TRY(CreateDataProperty(agent, object, key, value, gc)))
+        return agent.throw_type_error("Could not create property '" + display_text(agent, *kept) + "'.");
+    return {};
+}
+
+ThrowOr<void> DefinePropertyOrThrow(Agent& agent, Object object, PropertyKey key, const PropertyDescriptor& descriptor,
+                                    Gc gc) {
+    const Scoped kept(agent, key);
+    if (!TRY(define_own_property(agent, object, key, descriptor, gc)))
+        return agent.throw_type_error("Failed to defined property '" + display_text(agent, *kept) + "' on object");
+    return {};
+}
+
+ThrowOr<void> DeletePropertyOrThrow(Agent& agent, Object object, PropertyKey key, Gc gc) {
+    if (!TRY(delete_property(agent, object, key, gc))) return agent.throw_type_error("Failed to delete property");
+    return {};
+}
+
+ThrowOr<> GetMethod(Agent& agent, Value value, PropertyKey key, Gc gc) {
+    const Value method = TRY(GetV(agent, value, key, gc));
+    if (method.is_nullish()) return undefined;
+    if (!is_callable(agent, method)) return agent.throw_type_error("Not a callable object");
+    return method;
+}
+
+ThrowOr<bool> HasOwnProperty(Agent& agent, Object object, PropertyKey key, Gc gc) {
+    if (!answers_itself(object)) return lookup_own(agent, object, key).kind != PropertySlot::Absent;
+    return TRY(get_own_property(agent, object, key, gc)).has_value();
+}
+
+ThrowOr<bool> SetIntegrityLevel(Agent& agent, Object object_, Integrity level, Gc gc) {
+    if (object_.is_ordinary_object()) {
+        set_integrity(agent, Index<ObjectRecord>(object_), level);
+        return true;
+    }
+    const Scoped object(agent, object_);
+    if (!TRY(prevent_extensions(agent, *object, gc))) return false;
+    if (object->tag() == Tag::Array) {
+        ArrayHeapData& array = agent.heap.edit(Index<ArrayHeapData>(*object));
+        if (!array.dictionary) {
+            set_integrity(agent, array.backing_object, level);
+            array.sealed = true;
+            if (level == Integrity::Frozen) array.frozen = true, array.length_writable = false;
+            return true;
+        }
+    }
+    const ScopedList keys(agent, TRY(own_property_keys(agent, *object, gc)));
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+        PropertyDescriptor descriptor{.configurable = false};
+        if (level == Integrity::Frozen) {
+            const std::optional<PropertyDescriptor> current = TRY(get_own_property(agent, *object, keys[i], gc));
+            if (!current) continue;
+            if (!current->is_accessor()) descriptor.writable = false;
+        }
+        TRY(DefinePropertyOrThrow(agent, *object, keys[i], descriptor, gc));
+    }
+    return true;
+}
+
+ThrowOr<bool> TestIntegrityLevel(Agent& agent, Object object_, Integrity level, Gc gc) {
+    const Scoped object(agent, object_);
+    if (TRY(is_extensible(agent, *object, gc))) return false;
+    const ScopedList keys(agent, TRY(own_property_keys(agent, *object, gc)));
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+        const std::optional<PropertyDescriptor> current = TRY(get_own_property(agent, *object, keys[i], gc));
+        if (!current) continue;
+        if (*current->configurable || (level == Integrity::Frozen && current->writable == true)) return false;
+    }
+    return true;
+}
+
+ThrowOr<std::vector<Value>> EnumerableOwnProperties(Agent& agent, Object object_, PropertyPart part, Gc gc) {
+    const Scoped object(agent, object_);
+    const ScopedList keys(agent, TRY(own_property_keys(agent, *object, gc)));
+    ScopedList result(agent);
+    result.reserve(keys.size());
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+        if (keys[i].is_symbol()) continue;
+        Value value;
+        if (answers_itself(*object)) {
+            const std::optional<PropertyDescriptor> found = TRY(get_own_property(agent, *object, keys[i], gc));
+            if (!found || !*found->enumerable) continue;
+            if (part != PropertyPart::Key) value = TRY(Get(agent, *object, keys[i], gc));
+        } else {
+            const PropertySlot slot = lookup_own(agent, *object, keys[i]);
+            if (slot.kind == PropertySlot::Absent || !(slot.attributes & Enumerable)) continue;
+            if (part != PropertyPart::Key) value = TRY(finish_get(agent, slot, keys[i], *object, gc));
+        }
+        if (part == PropertyPart::Value) {
+            result.push_back(value);
+        } else {
+            const String key = key_text(agent, keys[i]);
+            result.push_back(part == PropertyPart::Key ? Value(key) : create_array(agent, std::array{Value(key), value}));
+        }
+    }
+    return std::move(result.items());
+}
+
+ThrowOr<void> CopyDataProperties(Agent& agent, Object target_, Value source, std::span<const PropertyKey> excluded_,
+                                 Gc gc) {
+    if (source.is_nullish()) return {};
+    const Scoped target(agent, target_);
+    const ScopedList excluded(agent, std::vector(excluded_.begin(), excluded_.end()));
+    const Scoped from(agent, TRY(ToObject(agent, source)));
+    const ScopedList keys(agent, TRY(own_property_keys(agent, *from, gc)));
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+        if (std::ranges::find(excluded.span(), keys[i]) != excluded.span().end()) continue;
+        Value value;
+        if (answers_itself(*from)) {
+            const std::optional<PropertyDescriptor> found = TRY(get_own_property(agent, *from, keys[i], gc));
+            if (!found || !*found->enumerable) continue;
+            value = TRY(Get(agent, *from, keys[i], gc));
+        } else {
+            const PropertySlot slot = lookup_own(agent, *from, keys[i]);
+            if (slot.kind == PropertySlot::Absent || !(slot.attributes & Enumerable)) continue;
+            value = TRY(finish_get(agent, slot, keys[i], *from, gc));
+        }
+        TRY(CreateDataProperty(agent, *target, keys[i], value, gc));
+    }
+    return {};
+}
+
+ThrowOr<double> LengthOfArrayLike(Agent& agent, Object object, Gc gc) {
+    if (object.tag() == Tag::Array) return double(agent.heap[Index<ArrayHeapData>(object)].length);
+    const Value length = TRY(Get(agent, object, "length", gc));
+    return ToLength(agent, length, gc);
+}
+
+ThrowOr<bool> InstanceofOperator(Agent& agent, Value value_, Value target_, Gc gc) {
+    if (!target_.is_object())
+        return agent.throw_type_error("Invalid instanceof target " + display_text(agent, target_) + ".");
+    const Scoped value(agent, value_);
+    const Scoped target(agent, target_);
+    const Value handler = TRY(GetMethod(agent, *target, WellKnownSymbol::HasInstance, gc));
+    if (!handler.is_undefined()) {
+        const Value answer = TRY(Call(agent, handler, *target, {*value}, gc));
+        return ToBoolean(agent, answer);
+    }
+    if (!is_callable(agent, *target)) {
+        return agent.throw_type_error("Invalid instanceof target " + display_text(agent, *target) +
+                                      " is not a function.");
+    }
+    return OrdinaryHasInstance(agent, *target, *value, gc);
+}
+
+ThrowOr<bool> OrdinaryHasInstance(Agent& agent, Value constructor, Value value_, Gc gc) {
+    if (!is_callable(agent, constructor)) return false;
+    if (constructor.tag() == Tag::BoundFunction) {
+        TRY(agent.check_stack());
+        const Object target = agent.heap[Index<BoundFunctionHeapData>(constructor)].target;
+        return InstanceofOperator(agent, value_, target, gc);
+    }
+    if (!value_.is_object()) return false;
+    const Scoped value(agent, Object(value_));
+    const Value prototype = TRY(Get(agent, Object(constructor), "prototype", gc));
+    if (!prototype.is_object()) return agent.throw_type_error("Non-object prototype found");
+    return is_prototype_of(agent, Object(prototype), *value, gc);
+}
+
+ThrowOr<bool> is_prototype_of(Agent& agent, Object object_, Object value, Gc gc) {
+    const Scoped object(agent, object_);
+    for (;;) {
+        Value prototype;
+        if (value.tag() == Tag::Proxy) {
+            prototype = TRY(get_prototype_of(agent, value, gc));
+            if (prototype.is_null()) return false;
+        } else {
+            prototype = ordinary_prototype(agent, value);
+            if (!prototype) return false;
+        }
+        if (prototype == *object) return true;
+        value = Object(prototype);
+    }
+}
+
+ThrowOr<Object> SpeciesConstructor(Agent& agent, Object object, Intrinsic default_constructor, Gc gc) {
+    const Value constructor = TRY(Get(agent, object, "constructor", gc));
+    if (constructor.is_undefined()) return agent.realm()[default_constructor];
+    if (!constructor.is_object()) return agent.throw_type_error("constructor property value is not an object");
+    const Value species = TRY(Get(agent, Object(constructor), WellKnownSymbol::Species, gc));
+    if (species.is_nullish()) return agent.realm()[default_constructor];
+    if (!is_constructor(agent, species)) return agent.throw_type_error("species constructor is not a constructor");
+    return Object(species);
+}
+
+ThrowOr<bool> IsArray(Agent& agent, Value value) {
+    while (value.tag() == Tag::Proxy) {
+        const ProxyHeapData& proxy = agent.heap[Index<ProxyHeapData>(value)];
+        if (!proxy.target) return agent.throw_type_error("Proxy target is missing");
+        value = proxy.target;
+    }
+    return value.tag() == Tag::Array;
+}
+
+ThrowOr<> Invoke(Agent& agent, Value value_, PropertyKey key, std::initializer_list<Value> arguments, Gc gc) {
+    const Scoped value(agent, value_);
+    const ScopedList kept(agent, std::vector(arguments));
+    const Value method = TRY(GetV(agent, *value, key, gc));
+    if (!is_callable(agent, method)) return agent.throw_type_error("Not a callable object");
+    return Call(agent, method, *value, kept.span(), gc);
+}
+
+ThrowOr<Index<RealmRecord>> GetFunctionRealm(Agent& agent, Object function) {
+    const Heap& heap = agent.heap;
+    for (;;) {
+        switch (function.tag()) {
+            case Tag::BoundFunction: function = heap[Index<BoundFunctionHeapData>(function)].target; break;
+            case Tag::BuiltinFunction:
+            case Tag::BuiltinConstructorFunction: return heap[Index<BuiltinFunctionHeapData>(function)].realm;
+            case Tag::ECMAScriptFunction:
+                return heap[heap[heap[Index<ECMAScriptFunctionHeapData>(function)].code].source].realm;
+            case Tag::Proxy:
+                function = heap[Index<ProxyHeapData>(function)].target;
+                if (!function) return agent.throw_type_error("Proxy target is missing");
+                break;
+            default: {
+                const auto running = std::ranges::find_if(agent.realms, [&](Index<RealmRecord> realm) {
+                    return &heap[realm] == &agent.realm();
+                });
+                return *running;
+            }
+        }
+    }
+}
+
+ThrowOr<Object> GetPrototypeFromConstructor(Agent& agent, Object constructor_, Intrinsic default_prototype, Gc gc) {
+    const Scoped constructor(agent, constructor_);
+    const Value prototype = TRY(Get(agent, *constructor, "prototype", gc));
+    if (prototype.is_object()) return Object(prototype);
+    const Index<RealmRecord> realm = TRY(GetFunctionRealm(agent, *constructor));
+    return agent.heap[realm][default_prototype];
+}
+
+Object create_object(Agent& agent, std::initializer_list<NamedValue> properties) {
+    const Index<ObjectRecord> object = make_object(agent, agent.realm().object_shape);
+    for (const NamedValue& property : properties)
+        add_property(agent, object, property.key, property.value, AllAttributes);
+    return Object(object.word());
+}
+
+Object create_object_with_prototype(Agent& agent, Value prototype) {
+    return Object(make_object(agent, root_shape(agent, prototype.is_null() ? Value() : prototype)).word());
+}
+
+Object create_iterator_result(Agent& agent, Value value, bool done) {
+    const Index<ObjectRecord> object = make_object(agent, agent.realm().iterator_result_shape);
+    Value* slots = agent.heap.slots[agent.heap[object].slots];
+    slots[0] = value, slots[1] = boolean(done);
+    return Object(object.word());
+}
+
+std::string display_text(Agent& agent, PropertyKey key) {
+    if (key.is_symbol()) return display_text(agent, key.value());
+    return to_utf8(agent, key_text(agent, key));
+}
+
+std::string display_text(Agent& agent, Value value) {
+    if (value.is_symbol()) {
+        const Value description = agent.heap[Index<SymbolHeapData>(value)].description;
+        return "Symbol(" + (description.is_undefined() ? std::string() : to_utf8(agent, String(description))) + ")";
+    }
+    if (value.is_string()) return to_utf8(agent, String(value));
+    if (value.is_function_kind()) return "[object Function]";
+    switch (value.tag()) {
+        case Tag::Undefined: return "undefined";
+        case Tag::Null: return "null";
+        case Tag::Boolean: return value.as_boolean() ? "true" : "false";
+        case Tag::Arguments: return "[object Arguments]";
+        case Tag::Array: return "[object Array]";
+        case Tag::Error: return "[object Error]";
+        case Tag::RegExp: return "[object RegExp]";
+        case Tag::Module: return "[object Module]";
+        default: break;
+    }
+    if (value.is_object()) return "[object Object]";
+    return value.is_bigint() ? bigint::to_text(agent, value) : to_utf8(agent, number_string(agent, value));
+}
+
+}
