@@ -135,7 +135,8 @@ ThrowOr<bool> ArraySetLength(Agent& agent, Object array_, const PropertyDescript
     std::uint32_t length = edit(agent, array_).length;
     if (descriptor->value) {
         length = TRY(ToUint32(agent, descriptor->value, gc));
-        if (TRY(ToNumber(agent, descriptor->value, gc)) != length) return agent.throw_range_error("invalid array length");
+        if (TRY(ToNumber(agent, descriptor->value, gc)) != length)
+            return agent.throw_range_error("invalid array length");
     }
     ArrayHeapData& record = edit(agent, *array);
     PropertyDescriptor wanted = *descriptor;

@@ -3,6 +3,7 @@
 #include <span>
 
 #include "engine/objects/shape.h"
+#include "engine/values/throw_or.h"
 
 namespace quor {
 

@@ -248,9 +248,9 @@ Intrinsic kind_prototype(Tag tag) {
     if (tag == Tag::Generator) return Intrinsic::GeneratorPrototype;
     if (tag == Tag::AsyncGenerator) return Intrinsic::AsyncGeneratorPrototype;
     switch (tag) {
-#define TAG(number, Name, pool, prototype) \
-    case Tag::Name: return Intrinsic::prototype;
-#include "engine/heap/kinds.def"
+#define TAG(number, Name, pool, prototype)       \
+    case Tag::Name: return Intrinsic::prototype; \
+        #include "engine/heap/kinds.def"
         default: return Intrinsic::None;
     }
 }
@@ -275,9 +275,9 @@ Value function_prototype(Agent& agent, Object function) {
     if (heap[index].prototype) return heap[index].prototype;
     const FunctionCode& code = heap[heap[index].code];
     if (!code.node) return {};
-    const bool constructor = (code.node->kind == syntax::FunctionKind::Declaration ||
-                              code.node->kind == syntax::FunctionKind::Expression) &&
-                             !code.node->async;
+    const bool constructor =
+        (code.node->kind == syntax::FunctionKind::Declaration || code.node->kind == syntax::FunctionKind::Expression) &&
+        !code.node->async;
     if (!constructor && !code.node->generator) return {};
     const RealmRecord& realm = heap[heap[code.source].realm];
     Object prototype;
@@ -324,7 +324,8 @@ Index<ObjectRecord> backing_object(Agent& agent, Object object) {
     return make_backing_object(agent, object, ordinary_prototype(agent, object));
 }
 
-void adopt_prototype(Agent& agent, Object object, Object prototype) {
+void adopt_prototype(Agent& agent, Object object, Value prototype) {
+    if (prototype.is_null()) prototype = Value();
     if (const Index<ObjectRecord> record = existing_backing_object(agent.heap, object)) {
         set_prototype(agent, record, prototype);
     } else if (prototype != ordinary_prototype(agent, object)) {

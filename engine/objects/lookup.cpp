@@ -1,6 +1,7 @@
 #include "engine/objects/lookup.h"
 
 #include "engine/objects/exotic.h"
+#include "engine/values/convert.h"
 
 namespace quor {
 
@@ -130,7 +131,8 @@ ThrowOr<void> put_named(Agent& agent, Value base, PropertyKey key, Value value, 
             const std::uint32_t position = heap[shape].length;
             add_property(agent, object, key, value, AllAttributes);
             const Index<ObjectShape> next = heap[object].shape;
-            if (!heap[next].own) sites[0] = {shape.number(), position}, sites[1] = {next.number(), agent.prototype_epoch};
+            if (!heap[next].own)
+                sites[0] = {shape.number(), position}, sites[1] = {next.number(), agent.prototype_epoch};
             return {};
         }
     }

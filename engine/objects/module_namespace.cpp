@@ -23,9 +23,8 @@ ThrowOr<std::optional<PropertyDescriptor>> namespace_get_own_property(Agent& age
     const NamespaceHeapData::Export* const found = find(agent, name_space, key);
     if (!found) return std::optional<PropertyDescriptor>();
     const SourceTextModuleRecord& module = agent.heap[found->module];
-    const Value value = found->slot           ? module.environment ? agent.heap.slots[module.environment][found->slot]
-                                                                   : Value()
-                                              : module.name_space;
+    Value value = module.name_space;
+    if (found->slot) value = module.environment ? agent.heap.slots[module.environment][found->slot] : Value();
     if (!value) return throw_uninitialised(agent, key);
     return std::optional(PropertyDescriptor::data(value, Writable | Enumerable));
 }

@@ -149,8 +149,9 @@ ThrowOr<bool> define_own_property(Agent& agent, Object object, PropertyKey key, 
     if (object.tag() == Tag::Proxy) return proxy_define_own_property(agent, object, key, descriptor, gc);
     if (object.tag() == Tag::Module) {
         const std::optional<PropertyDescriptor> current = TRY(namespace_get_own_property(agent, object, key));
-        return current && descriptor.configurable != true && descriptor.enumerable.value_or(*current->enumerable) ==
-                   *current->enumerable && IsCompatiblePropertyDescriptor(agent.heap, false, descriptor, current) &&
+        return current && descriptor.configurable != true &&
+               descriptor.enumerable.value_or(*current->enumerable) == *current->enumerable &&
+               IsCompatiblePropertyDescriptor(agent.heap, false, descriptor, current) &&
                descriptor.writable.value_or(*current->writable) == *current->writable &&
                (!descriptor.value || SameValue(agent.heap, descriptor.value, current->value));
     }

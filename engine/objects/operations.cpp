@@ -1,5 +1,6 @@
 // 7.3 Operations on Objects, but for calls.
 
+#include "engine/bytecode/code.h"
 #include "engine/objects/array.h"
 #include "engine/objects/exotic.h"
 #include "engine/objects/primitive_object.h"
@@ -125,8 +126,8 @@ ThrowOr<std::vector<Value>> EnumerableOwnProperties(Agent& agent, Object object_
         if (part == PropertyPart::Value) {
             result.push_back(value);
         } else {
-            const String key = key_text(agent, keys[i]);
-            result.push_back(part == PropertyPart::Key ? Value(key) : create_array(agent, std::array{Value(key), value}));
+            const Value key = key_text(agent, keys[i]);
+            result.push_back(part == PropertyPart::Key ? key : create_array(agent, std::array{key, value}));
         }
     }
     return std::move(result.items());
@@ -236,6 +237,27 @@ ThrowOr<> Invoke(Agent& agent, Value value_, PropertyKey key, std::initializer_l
     return Call(agent, method, *value, kept.span(), gc);
 }
 
+ThrowOr<std::vector<Value>> CreateListFromArrayLike(Agent& agent, Value value, Gc gc) {
+    if (!value.is_object()) return agent.throw_type_error("Not an object");
+    if (const std::span<Value> elements = plain_slots(agent, Object(value)); !elements.empty())
+        return std::vector(elements.begin(), elements.end());
+    const Scoped object(agent, Object(value));
+    const double length = TRY(LengthOfArrayLike(agent, *object, gc));
+    // The list becomes the arguments of a call.
+    if (length > double(agent.stack_end - agent.stack)) return agent.throw_allocation_exception();
+    ScopedList list(agent);
+    for (std::uint32_t i = 0; i < length; ++i) {
+        const PropertyKey key = PropertyKey::integer(i);
+        if (object->tag() == Tag::Array) {  // a hole is undefined, whatever the prototypes hold
+            const PropertySlot slot = lookup_own(agent, *object, key);
+            list.push_back(TRY(finish_get(agent, slot, key, *object, gc)));
+        } else {
+            list.push_back(TRY(Get(agent, *object, key, gc)));
+        }
+    }
+    return std::move(list.items());
+}
+
 ThrowOr<Index<RealmRecord>> GetFunctionRealm(Agent& agent, Object function) {
     const Heap& heap = agent.heap;
     for (;;) {
@@ -250,9 +272,8 @@ ThrowOr<Index<RealmRecord>> GetFunctionRealm(Agent& agent, Object function) {
                 if (!function) return agent.throw_type_error("Proxy target is missing");
                 break;
             default: {
-                const auto running = std::ranges::find_if(agent.realms, [&](Index<RealmRecord> realm) {
-                    return &heap[realm] == &agent.realm();
-                });
+                const auto running = std::ranges::find_if(
+                    agent.realms, [&](Index<RealmRecord> realm) { return &heap[realm] == &agent.realm(); });
                 return *running;
             }
         }

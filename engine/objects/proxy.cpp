@@ -98,8 +98,7 @@ ThrowOr<bool> proxy_prevent_extensions(Agent& agent, Object proxy, Gc gc) {
     return answer;
 }
 
-ThrowOr<std::optional<PropertyDescriptor>> proxy_get_own_property(Agent& agent, Object proxy, PropertyKey key_,
-                                                                  Gc gc) {
+ThrowOr<std::optional<PropertyDescriptor>> proxy_get_own_property(Agent& agent, Object proxy, PropertyKey key_, Gc gc) {
     Trap trap(agent, proxy);
     const Scoped key(agent, key_);
     if (!TRY(trap.find("getOwnPropertyDescriptor", gc))) return get_own_property(agent, *trap.target, *key, gc);
@@ -135,8 +134,7 @@ ThrowOr<bool> proxy_define_own_property(Agent& agent, Object proxy, PropertyKey 
     Trap trap(agent, proxy);
     const Scoped key(agent, key_);
     const Scoped descriptor(agent, descriptor_);
-    if (!TRY(trap.find("defineProperty", gc)))
-        return define_own_property(agent, *trap.target, *key, *descriptor, gc);
+    if (!TRY(trap.find("defineProperty", gc))) return define_own_property(agent, *trap.target, *key, *descriptor, gc);
     const Value argument = FromPropertyDescriptor(agent, *descriptor);
     if (!TRY(trap.test({*trap.target, key_argument(agent, *key), argument}, gc))) return false;
     const std::optional<PropertyDescriptor> found = TRY(get_own_property(agent, *trap.target, *key, gc));
@@ -282,8 +280,7 @@ ThrowOr<> proxy_call(Agent& agent, Object proxy, Value this_value_, Arguments ar
 ThrowOr<Object> proxy_construct(Agent& agent, Object proxy, Arguments arguments, Object new_target_, Gc gc) {
     Trap trap(agent, proxy);
     const Scoped new_target(agent, new_target_);
-    if (!TRY(trap.find("construct", gc)))
-        return Construct(agent, *trap.target, arguments.span(), *new_target, gc);
+    if (!TRY(trap.find("construct", gc))) return Construct(agent, *trap.target, arguments.span(), *new_target, gc);
     const Object list = create_array(agent, arguments.span());
     const Value made = TRY(trap.call({*trap.target, list, *new_target}, gc));
     if (!made.is_object()) return agent.throw_type_error("proxy [[Construct]] must return an object");

@@ -1,7 +1,7 @@
 // Shapes and the storage of ordinary objects.
 //
-// The transitions of all shapes stand in one table of the heap. Its hashes are made of what leads from the root shape to
-// the child, never of record numbers, so they stay right when records move.
+// The transitions of all shapes stand in one table of the heap. Its hashes are made of what leads from the root shape
+// to the child, never of record numbers, so they stay right when records move.
 
 #include "engine/objects/lookup.h"
 #include "engine/values/string.h"
@@ -53,8 +53,8 @@ Index<KeyList> copy_keys(Heap& heap, const ObjectShape& shape) {
     return heap.make(std::move(copy));
 }
 
-/// The shape that (key, attributes) leads to from `from`; `change(child)` turns a copy of that into the child when there
-/// is none yet.
+/// The shape that (key, attributes) leads to from `from`; `change(child)` turns a copy of that into the child when
+/// there is none yet.
 Index<ObjectShape> transition(Heap& heap, Index<ObjectShape> from, PropertyKey key, std::uint8_t attributes,
                               auto&& change) {
     const ObjectShape& parent = heap[from];
@@ -67,16 +67,16 @@ Index<ObjectShape> transition(Heap& heap, Index<ObjectShape> from, PropertyKey k
     }
     const std::uint64_t mixed = mix(hash(heap, key) + attributes + std::uint64_t{parent.transition_hash} * 31);
     const auto number = static_cast<std::uint32_t>(mixed) | 1u << 31;
-    std::uint32_t place = heap.shape_transitions.find(
-        number, [&](std::uint32_t at) { return leads_to(heap[Index<ObjectShape>(at)]); });
+    std::uint32_t place =
+        heap.shape_transitions.find(number, [&](std::uint32_t at) { return leads_to(heap[Index<ObjectShape>(at)]); });
     if (place == quillmere::HashIndex::none) {
         ObjectShape child = parent;
         child.last_key = key, child.last_attributes = attributes, child.parent = from;
         child.transition_hash = number, child.last_child = 0, child.roots = {};
         change(child);
         place = heap.make(child).number();
-        heap.shape_transitions.insert(
-            number, place, [&](std::uint32_t at) { return heap[Index<ObjectShape>(at)].transition_hash; });
+        heap.shape_transitions.insert(number, place,
+                                      [&](std::uint32_t at) { return heap[Index<ObjectShape>(at)].transition_hash; });
     }
     if (parent.transition_hash) heap.edit(from).last_child = place;  // shape 1 is never visited: it keeps no hint
     return Index<ObjectShape>(place);
@@ -242,8 +242,7 @@ void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t pos
     Heap& heap = agent.heap;
     const ObjectShape& current = heap[heap[object].shape];
     heap.slots[heap[object].slots][position] = Value();
-    if (!current.own && current.parent && position == current.length - 1 &&
-        heap[current.parent].length == position) {
+    if (!current.own && current.parent && position == current.length - 1 && heap[current.parent].length == position) {
         heap.edit(object).shape = current.parent;
         return;
     }

@@ -57,7 +57,7 @@ struct ObjectShape {
     bool is_prototype : 1 = false;  // the object of this own shape is the prototype of something
     bool extensible : 1 = true;
     bool has_private_keys : 1 = false;
-    bool has_index_keys : 1 = false;   // 0 to 2^32 - 2; also after they were deleted
+    bool has_index_keys : 1 = false;    // 0 to 2^32 - 2; also after they were deleted
     bool remembered : 1 = false;        // a site or the lookup cache knows a slot of this own shape
     bool holds_globals : 1 = false;     // see hold_globals()
     std::uint32_t transition_hash = 0;  // under which Heap::shape_transitions has it; 0: not there
