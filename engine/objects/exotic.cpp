@@ -248,9 +248,8 @@ Intrinsic kind_prototype(Tag tag) {
     if (tag == Tag::Generator) return Intrinsic::GeneratorPrototype;
     if (tag == Tag::AsyncGenerator) return Intrinsic::AsyncGeneratorPrototype;
     switch (tag) {
-#define TAG(number, Name, pool, prototype)       \
-    case Tag::Name: return Intrinsic::prototype; \
-        #include "engine/heap/kinds.def"
+#define TAG(number, Name, pool, prototype) \
+    case Tag::Name: return Intrinsic::prototype; #include "engine/heap/kinds.def"
         default: return Intrinsic::None;
     }
 }
