@@ -245,13 +245,15 @@ Intrinsic default_prototype(const Agent& agent, Object object) {
 }
 
 Intrinsic kind_prototype(Tag tag) {
-    if (tag == Tag::Generator) return Intrinsic::GeneratorPrototype;
-    if (tag == Tag::AsyncGenerator) return Intrinsic::AsyncGeneratorPrototype;
-    switch (tag) {
-#define TAG(number, Name, pool, prototype) \
-    case Tag::Name: return Intrinsic::prototype; #include "engine/heap/kinds.def"
-        default: return Intrinsic::None;
-    }
+    constexpr auto prototypes = [] {
+        std::array<Intrinsic, 256> table{};
+#define TAG(number, Name, pool, prototype) table[number] = Intrinsic::prototype;
+#include "engine/heap/kinds.def"
+        table[std::size_t(Tag::Generator)] = Intrinsic::GeneratorPrototype;
+        table[std::size_t(Tag::AsyncGenerator)] = Intrinsic::AsyncGeneratorPrototype;
+        return table;
+    }();
+    return prototypes[std::size_t(tag)];
 }
 
 const ExoticKind& exotic_kind(Tag tag) {
