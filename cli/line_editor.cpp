@@ -75,7 +75,7 @@ const LineEditor::Binding LineEditor::bindings[] = {
 };
 
 LineEditor::Outcome LineEditor::read(std::vector<StyledText> prompt, std::string& entry) {
-    RawTerminal terminal;
+    enter_raw_mode();
     prompt_ = std::move(prompt);
     text_.clear();
     draft_.clear();
@@ -95,7 +95,10 @@ LineEditor::Outcome LineEditor::read(std::vector<StyledText> prompt, std::string
             if (!outcome_) paint();
         }
     }
+    const int reason = errno;
     paint(true);
+    leave_raw_mode();
+    errno = reason;
     if (outcome_ == Outcome::Submitted && !trim(text_).empty() && (history_.empty() || history_.back() != text_)) {
         history_.push_back(text_);
         if (history_.size() > most_history) history_.erase(history_.begin());
@@ -116,7 +119,7 @@ bool LineEditor::wait_for_input() {
             if (!std::exchange(hidden, true)) hide();
         });
         if (hidden) {
-            RawTerminal().enter();
+            enter_raw_mode();
             paint();
         }
     }

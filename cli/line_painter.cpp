@@ -114,7 +114,7 @@ void LineEditor::paint(bool finished) {
 void LineEditor::hide() {
     write_all(STDOUT_FILENO, move_up(cursor_row_) + "\x1b[J");
     cursor_row_ = 0;
-    RawTerminal().leave();
+    leave_raw_mode();
 }
 
 }

@@ -1,5 +1,6 @@
 #include "cli/raw_terminal.h"
 
+#include <termios.h>
 #include <unistd.h>
 
 #include <cstdlib>
@@ -13,23 +14,11 @@ namespace {
 termios usual;
 bool is_raw = false;
 
-void restore() {
-    if (!is_raw) return;
-    is_raw = false;
-    write_all(STDOUT_FILENO, "\x1b[?2004l");
-    tcsetattr(STDIN_FILENO, TCSADRAIN, &usual);
 }
 
-}
-
-RawTerminal::RawTerminal() {
-    static const int registered = std::atexit(restore);
-    (void)registered;
-    enter();
-}
-
-void RawTerminal::enter() {
+void enter_raw_mode() {
     if (is_raw || tcgetattr(STDIN_FILENO, &usual) != 0) return;
+    [[maybe_unused]] static const int registered = std::atexit(leave_raw_mode);
     termios raw = usual;
     raw.c_iflag &= ~static_cast<tcflag_t>(BRKINT | ICRNL | INPCK | ISTRIP | IXON);
     raw.c_lflag &= ~static_cast<tcflag_t>(ECHO | ICANON | IEXTEN | ISIG);
@@ -39,6 +28,11 @@ void RawTerminal::enter() {
     if (is_raw) write_all(STDOUT_FILENO, "\x1b[?2004h");  // pasted text comes between marks
 }
 
-void RawTerminal::leave() { restore(); }
+void leave_raw_mode() {
+    if (!is_raw) return;
+    is_raw = false;
+    write_all(STDOUT_FILENO, "\x1b[?2004l");
+    tcsetattr(STDIN_FILENO, TCSADRAIN, &usual);
+}
 
 }

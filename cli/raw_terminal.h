@@ -1,19 +1,10 @@
 #pragma once
 
-#include <termios.h>
-
 namespace quillmere {
 
-/// While this object lives, standard input delivers each key at once and shows none. The terminal is put back even when
-/// the process ends in between.
-class RawTerminal {
-public:
-    RawTerminal();
-    ~RawTerminal() { leave(); }
-    RawTerminal(const RawTerminal&) = delete;
-
-    void enter();
-    void leave();
-};
+/// Lets standard input deliver each key at once and show none. The terminal is put back at the latest when the process
+/// ends.
+void enter_raw_mode();
+void leave_raw_mode();
 
 }

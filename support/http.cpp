@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <memory>
 
+#include "support/tls.h"
+
 namespace quillmere {
 
 namespace {
@@ -71,6 +73,10 @@ std::expected<std::string, HttpFailure> http_get(const HttpRequest& request) {
     set(CURLOPT_WRITEFUNCTION, &take);
     set(CURLOPT_WRITEDATA, &body);
     if (!request.user_agent.empty()) set(CURLOPT_USERAGENT, request.user_agent.c_str());
+    set(CURLOPT_SSLVERSION, static_cast<long>(CURL_SSLVERSION_TLSv1_2));
+    set(CURLOPT_TLS13_CIPHERS, tls::suites_13);
+    set(CURLOPT_SSL_CIPHER_LIST, tls::suites_12);
+    set(CURLOPT_SSL_EC_CURVES, tls::groups);
     if (const char* certificates = std::getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, certificates);
 
     const CURLcode result = curl.easy_perform(handle.get());

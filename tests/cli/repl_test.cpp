@@ -223,6 +223,7 @@ TEST(Repl, prints_above_the_entry_what_happens_meanwhile) {
     session.type("typing", "2 > typing");
     session.wait_for("tick\nquillmere::cli::runtime_error\n\n  × late\n\n2 > typing");
     EXPECT_EQ(session.screen.cursor().second, 10u);
-    session.type("\x15\x04", "2 >");
+    session.type(keys({left, left, "!"}), "2 > typi!ng");
+    session.type("\x05\x15\x04", "2 >");
     EXPECT_EQ(session.status(), 0);
 }
