@@ -23,8 +23,8 @@ struct FreeTlsContext {
 };
 using TlsContext = std::unique_ptr<ssl_ctx_st, FreeTlsContext>;
 
-/// A context for client connections that trusts the system's certificates, or those of SSL_CERT_FILE, and refuses a peer
-/// without a valid one. The connection itself still names the host that it expects.
+/// A context for client connections that trusts the system's certificates, or those of SSL_CERT_FILE, and refuses a
+/// peer without a valid one. The connection itself still names the host that it expects.
 TlsContext make_tls_client_context();
 
 }
