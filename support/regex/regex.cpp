@@ -1,9 +1,33 @@
 #include "support/regex/regex.h"
 
+#include <algorithm>
+
+#include <pthread.h>
+
+#include "support/check.h"
 #include "support/regex/code.h"
 #include "support/regex/parser.h"
 
 namespace quillmere::regex {
+
+namespace {
+
+/// Parser and generator recurse, up to a limit that needs some megabytes, and the caller's stack may be nearly full. So
+/// a pattern that could nest deeply gets a thread.
+void with_enough_stack(std::string_view pattern, auto work) {
+    const auto openings = std::ranges::count_if(pattern, [](char c) { return c == '(' || c == '['; });
+    if (openings <= 50 && pattern.size() <= 10'000) return work();
+    pthread_attr_t attributes;
+    pthread_t thread;
+    QUOR_CHECK(pthread_attr_init(&attributes) == 0);
+    QUOR_CHECK(pthread_attr_setstacksize(&attributes, 64 << 20) == 0);
+    const auto run = [](void* argument) -> void* { return (*static_cast<decltype(work)*>(argument))(), nullptr; };
+    if (pthread_create(&thread, &attributes, run, &work) == 0) pthread_join(thread, nullptr);
+    else work();
+    pthread_attr_destroy(&attributes);
+}
+
+}
 
 std::optional<Flags> parse_flags(std::string_view letters) {
     constexpr std::string_view known = "gimsuydv";  // in the order of the bits
@@ -18,18 +42,25 @@ std::optional<Flags> parse_flags(std::string_view letters) {
 }
 
 std::optional<Error> check(std::string_view pattern, Flags flags) {
-    auto tree = Parser(pattern, flags, false).parse();
-    if (tree) return std::nullopt;
-    return std::move(tree.error());
+    std::optional<Error> error;
+    with_enough_stack(pattern, [&] {
+        auto tree = Parser(pattern, flags, false).parse();
+        if (!tree) error = std::move(tree.error());
+    });
+    return error;
 }
 
 std::expected<Program, Error> compile(std::string_view pattern, Flags flags) {
-    auto tree = Parser(pattern, flags, true).parse();
-    if (!tree) return std::unexpected(std::move(tree.error()));
-    Program program;
-    program.code_ = generate(std::move(*tree), flags);
-    if (!program.code_) return std::unexpected(Error{"Regular expression too large", 0});
-    return program;
+    std::expected<Program, Error> result;
+    with_enough_stack(pattern, [&] {
+        auto tree = Parser(pattern, flags, true).parse();
+        if (!tree) {
+            result = std::unexpected(std::move(tree.error()));
+        } else if (!(result->code_ = generate(std::move(*tree), flags))) {
+            result = std::unexpected(Error{"Regular expression too large", 0});
+        }
+    });
+    return result;
 }
 
 std::size_t Program::capture_count() const { return code_->captures; }

@@ -217,9 +217,14 @@ std::size_t position_of(const std::u32string& input, std::size_t count) {
 }
 
 TEST(RegexTwin, agrees_on_random_patterns) {
+#ifdef QUILLMERE_CHECKED
+    constexpr unsigned patterns = 5'000;
+#else
+    constexpr unsigned patterns = 60'000;
+#endif
     regex::Matcher matcher, marking(0);
-    int compared = 0;
-    for (unsigned seed = 0; seed < 60'000; ++seed) {
+    unsigned compared = 0;
+    for (unsigned seed = 0; seed < patterns; ++seed) {
         Maker maker = {.random = std::mt19937(seed)};
         const bool points = maker.any(2);
         maker.references = maker.any(4) == 0;
@@ -264,5 +269,5 @@ TEST(RegexTwin, agrees_on_random_patterns) {
                                        << (engine == &marking ? " with marks" : "") << " seed " << seed;
         }
     }
-    EXPECT_GT(compared, 50'000);
+    EXPECT_GT(compared, patterns / 10 * 9);
 }
