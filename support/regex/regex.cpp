@@ -1,8 +1,8 @@
 #include "support/regex/regex.h"
 
-#include <algorithm>
-
 #include <pthread.h>
+
+#include <algorithm>
 
 #include "support/check.h"
 #include "support/regex/code.h"
@@ -22,8 +22,10 @@ void with_enough_stack(std::string_view pattern, auto work) {
     QUOR_CHECK(pthread_attr_init(&attributes) == 0);
     QUOR_CHECK(pthread_attr_setstacksize(&attributes, 64 << 20) == 0);
     const auto run = [](void* argument) -> void* { return (*static_cast<decltype(work)*>(argument))(), nullptr; };
-    if (pthread_create(&thread, &attributes, run, &work) == 0) pthread_join(thread, nullptr);
-    else work();
+    if (pthread_create(&thread, &attributes, run, &work) == 0)
+        pthread_join(thread, nullptr);
+    else
+        work();
     pthread_attr_destroy(&attributes);
 }
 
