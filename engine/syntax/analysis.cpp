@@ -15,8 +15,10 @@ Analyser::Analyser(ParsedSource& source, const ParseOptions& options)
     constexpr std::size_t own_limit = 4 << 20;
     const char* here = static_cast<const char*>(__builtin_frame_address(0));
     stack_limit_ = options.stack_limit ? static_cast<const char*>(options.stack_limit) : here - own_limit;
-    symbols_.reserve(source.names.count());
-    bindings_.reserve(source.names.count());
+    const std::size_t symbols = source.names.count() + source.functions.size();  // a guess
+    symbols_.reserve(symbols);
+    bindings_.reserve(symbols);
+    scopes_.reserve(source.functions.size() * 2);
 }
 
 void Analyser::run() {

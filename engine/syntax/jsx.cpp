@@ -100,9 +100,10 @@ Expression* Parser::parse_jsx_tag() {
     const Span span = lexer_.current.span;
     const bool is_this = at(Token::This);
     const std::string_view text = parse_jsx_name();
+    if (text.empty()) return make<Node>(Kind::Null, span.start);
     const NameId name = source_.names.intern(text);
     const bool is_word = text.find_first_of("-:") == text.npos;
-    if (!at(Token::Dot) && !is_this && (!is_word || std::islower(static_cast<unsigned char>(text[0])))) {
+    if (!at(Token::Dot) && !is_this && (!is_word || (text.front() >= 'a' && text.front() <= 'z'))) {
         return make_at<StringLiteral>(Kind::StringLiteral, span, name);
     }
     if (is_this) use(use_this);

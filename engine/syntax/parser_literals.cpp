@@ -234,6 +234,7 @@ Property Parser::parse_property() {
     } else {
         property.value = unexpected("`:`");
     }
+    if (!property.value) property.value = unexpected("`{`");  // a method without a body
     return property;
 }
 

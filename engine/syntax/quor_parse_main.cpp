@@ -4,8 +4,8 @@
 // JavaScript that TypeScript and JSX have become, `--time` the speed.
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
+#include <ctime>
 #include <fstream>
 #include <iterator>
 
@@ -29,13 +29,12 @@ Line line_of(std::string_view text, std::size_t offset) {
 }
 
 void time(std::string_view text, const ParseOptions& options, const char* file) {
-    using Clock = std::chrono::steady_clock;
-    const auto start = Clock::now();
+    const std::clock_t start = std::clock();  // processor time: other programs do not disturb it
     double seconds = 0;
     int rounds = 0;
     for (; seconds < 0.5; ++rounds) {
         parse(text, options);
-        seconds = std::chrono::duration<double>(Clock::now() - start).count();
+        seconds = static_cast<double>(std::clock() - start) / CLOCKS_PER_SEC;
     }
     std::printf("%s: %.1f MB/s\n", file, static_cast<double>(text.size()) * rounds / seconds / 1e6);
 }
