@@ -314,7 +314,8 @@ void Printer::class_definition(const Class& definition) {
     if (definition.heritage) write(" extends "), expression(definition.heritage);
     write(" {");
     ++depth_;
-    if (definition.constructor && !definition.constructor->is_default) line(), write("constructor"), function(*definition.constructor, "");
+    if (definition.constructor && !definition.constructor->is_default)
+        line(), write("constructor"), function(*definition.constructor, "");
     for (const ClassElement* element : definition.elements) {
         line();
         if (element->is_static) write("static ");
