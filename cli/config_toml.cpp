@@ -40,6 +40,7 @@ public:
                 if constexpr (toml::is_value<decltype(value)>) text << *value;
             });
             const toml::value<std::string> entry(text.str());
+            place = node_->source();  // the entry has none
             return node_ = &entry, read_entry("$__toml_private_datetime");
         }
         const toml::table* table = node_->as_table();
@@ -83,7 +84,7 @@ private:
     bool refuse(std::string_view expected) { return fail(wrong_type(found(), expected)); }
     bool fail(std::string text) {
         message = std::move(text);
-        place = node_->source();
+        if (node_->source().begin) place = node_->source();
         return false;
     }
     std::string found() const {
