@@ -17,7 +17,8 @@ TEST(Arguments, of_run_end_its_options_at_the_first_one_for_the_script) {
         ASSERT_TRUE(std::holds_alternative<ParsedArguments>(outcome)) << expected;
         const auto& parsed = std::get<ParsedArguments>(outcome);
         std::string result = *parsed.text("path");
-        for (const char* flag : {"verbose", "no_strict", "reload"}) result += parsed.flag(flag) ? " " + std::string(flag) : "";
+        for (const char* flag : {"verbose", "no_strict", "reload"})
+            result += parsed.flag(flag) ? " " + std::string(flag) : "";
         result += ":";
         for (const std::string& argument : parsed.list("args")) result += " " + argument;
         EXPECT_EQ(result, expected);
@@ -25,7 +26,8 @@ TEST(Arguments, of_run_end_its_options_at_the_first_one_for_the_script) {
 }
 
 TEST(Arguments, give_values_to_options_in_every_form) {
-    for (const std::vector<std::string>& form : std::initializer_list<std::vector<std::string>>{{"-v", "1"}, {"-v1"}, {"-v=1"}, {"-fv1"}, {"--version", "1"}, {"--version=1"}}) {
+    for (const std::vector<std::string>& form : std::initializer_list<std::vector<std::string>>{
+             {"-v", "1"}, {"-v1"}, {"-v=1"}, {"-fv1"}, {"--version", "1"}, {"--version=1"}}) {
         std::vector<std::string> arguments = {"upgrade"};
         arguments.insert(arguments.end(), form.begin(), form.end());
         const auto outcome = parse_arguments(arguments);
