@@ -14,6 +14,7 @@
 #include <string>
 #include <tuple>
 
+#include "engine/objects/function.h"
 #include "engine/values/convert.h"
 
 namespace quillmere {
