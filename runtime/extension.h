@@ -11,13 +11,13 @@ class HostData;
 
 /// What an extension consists of: constant data. extensions/profile.cpp lists them.
 struct Extension {
-    std::string_view name;                       // "quillmere:console"
-    std::span<const std::string_view> needs;     // extensions that are installed before this one
-    std::span<const Op> ops;                     // properties of the op object `__quillmere__`
-    std::span<const Op> global_ops;              // properties of the global object
-    const ScriptSource* scripts = nullptr;       // evaluated at start-up, in order
-    const ScriptSource* modules = nullptr;       // imported by specifier
-    void (*init)(HostData&) = nullptr;           // makes the states that are not there yet
+    std::string_view name;                    // "quillmere:console"
+    std::span<const std::string_view> needs;  // extensions that are installed before this one
+    std::span<const Op> ops;                  // properties of the op object `__quillmere__`
+    std::span<const Op> global_ops;           // properties of the global object
+    const ScriptSource* scripts = nullptr;    // evaluated at start-up, in order
+    const ScriptSource* modules = nullptr;    // imported by specifier
+    void (*init)(HostData&) = nullptr;        // makes the states that are not there yet
 };
 
 }

@@ -5,7 +5,8 @@
 //     std::string url_host(Text url);
 //     ThrowOr<std::string> pattern_exec(Agent&, PatternStore&, U32 id, Text input, Flag test_only);
 //
-//     constexpr Op ops[] = {{"internal_url_get_host", op<url_host>, 1}, {"internal_url_pattern_exec", op<pattern_exec>, 3}};
+//     constexpr Op ops[] = {{"internal_url_get_host", op<url_host>, 1}, {"internal_url_pattern_exec", op<pattern_exec>,
+//     3}};
 //
 // The adapter converts all arguments from left to right, which may run script, then fetches the extension states (the
 // parameters taken by reference), and only then calls. So no op ever holds a state while script runs. An op that runs
@@ -98,7 +99,9 @@ inline ThrowOr<Text> convert_text(Agent& agent, Value value, Gc gc) {
     return Text{quor::to_utf8(agent, string)};
 }
 inline ThrowOr<U32> convert_u32(Agent& agent, Value value, Gc gc) { return U32{TRY(quor::ToUint32(agent, value, gc))}; }
-inline ThrowOr<Real> convert_real(Agent& agent, Value value, Gc gc) { return Real{TRY(quor::ToNumber(agent, value, gc))}; }
+inline ThrowOr<Real> convert_real(Agent& agent, Value value, Gc gc) {
+    return Real{TRY(quor::ToNumber(agent, value, gc))};
+}
 template <>
 struct Parameter<Text> : ConvertedParameter<Text, convert_text> {};
 template <>
@@ -132,7 +135,7 @@ template <class Result, class... Types, Result (*function)(Types...)>
 struct OpAdapter<function> {
     static ThrowOr<> call(Agent& agent, Value, Arguments arguments, Gc gc) {
         std::tuple<Parameter<Types>...> parameters;
-        const auto with_places = [&]<std::size_t... Places>(std::index_sequence<Places...>) -> ThrowOr<> {
+        const auto with_places = [&]<std::size_t... Places>(std::index_sequence<Places...>)->ThrowOr<> {
             // Conversions run from left to right and stop at the first throw.
             if (!(std::get<Places>(parameters).read(agent, arguments, place<Places>, gc) && ...)) return quor::Threw{};
             if constexpr (std::is_void_v<Result>) {
