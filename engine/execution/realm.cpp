@@ -2,7 +2,7 @@
 
 #include "engine/execution/builtin_table.h"
 #include "engine/objects/array.h"
-#include "engine/objects/object.h"
+#include "engine/objects/lookup.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/number.h"
 
@@ -175,9 +175,9 @@ Index<RealmRecord> create_realm(Agent& agent) {
             child_shape(agent, child_shape(agent, realm.object_shape, "value", AllAttributes), "done", AllAttributes);
 
         realm.global_object = create_object(agent);
-        ensure_own_shape(agent, backing_object(agent, realm.global_object));
+        hold_globals(agent, backing_object(agent, realm.global_object));
         realm.global_lexicals = make_object(agent, Index<ObjectShape>(1));
-        ensure_own_shape(agent, realm.global_lexicals);
+        hold_globals(agent, realm.global_lexicals);
         set_default_global_bindings(agent, realm);
     });
     return index;

@@ -75,6 +75,7 @@ public:
     /// Settles where each marked record will go: to the front, behind `gap` places that stay free. renumber() then
     /// tells.
     void plan_compaction(std::uint32_t gap) {
+        if (!records_) return;
         ranks.resize(end_ / 64 + 1);
         std::uint32_t rank = gap;
         for (std::size_t word = 0; word < ranks.size(); ++word) {

@@ -322,7 +322,8 @@ Index<ObjectRecord> make_backing_object(Agent& agent, Object object, Value proto
 Index<ObjectRecord> backing_object(Agent& agent, Object object) {
     QUOR_CHECK(!answers_itself(object));
     if (const Index<ObjectRecord> record = existing_backing_object(agent.heap, object)) return record;
-    return make_backing_object(agent, object, ordinary_prototype(agent, object));
+    const Value prototype = ordinary_prototype(agent, object);
+    return make_backing_object(agent, object, prototype == object ? Value() : prototype);  // a new realm's own
 }
 
 void adopt_prototype(Agent& agent, Object object, Value prototype) {

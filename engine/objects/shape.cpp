@@ -328,7 +328,7 @@ void ensure_own_shape(Agent& agent, Index<ObjectRecord> object) {
     Heap& heap = agent.heap;
     if (heap[heap[object].shape].own) return;
     ObjectShape shape = heap[heap[object].shape];
-    shape.keys = copy_keys(heap, shape);
+    shape.keys = shape.length ? copy_keys(heap, shape) : Index<KeyList>();
     shape.own = true;
     shape.parent = {}, shape.last_key = {}, shape.roots = {};
     shape.transition_hash = shape.last_child = 0;
