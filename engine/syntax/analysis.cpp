@@ -12,7 +12,7 @@ Analyser::Analyser(ParsedSource& source, const ParseOptions& options)
       symbols_(source.symbols),
       scopes_(source.scopes),
       innermost_(source.names.count()) {
-    constexpr std::size_t own_limit = 4 << 20;
+    constexpr std::size_t own_limit = 1 << 20;
     const char* here = static_cast<const char*>(__builtin_frame_address(0));
     stack_limit_ = options.stack_limit ? static_cast<const char*>(options.stack_limit) : here - own_limit;
     const std::size_t symbols = source.names.count() + source.functions.size();  // a guess
@@ -194,6 +194,7 @@ void Analyser::assign_slots() {
 // --- Errors
 
 void Analyser::report(std::string message, Span span, SymbolId related) {
+    if (exhausted_) return;  // what was not walked is missing everywhere
     Diagnostic found{.message = std::move(message), .spans = {{span, ""}}};
     if (related) found.spans.push_back({symbols_[related].declaration, "first declared here"});
     source_.diagnostics.push_back(std::move(found));
@@ -202,8 +203,8 @@ void Analyser::report(std::string message, Span span, SymbolId related) {
 bool Analyser::too_deep(Span span) {
     if (static_cast<const char*>(__builtin_frame_address(0)) > stack_limit_) [[likely]]
         return false;
-    const bool told = !source_.diagnostics.empty() && source_.diagnostics.back().stack_exhausted;
-    if (!told) source_.diagnostics.push_back({"Maximum call stack size exceeded", {{span, ""}}, true});
+    if (!exhausted_) source_.diagnostics.push_back({"Maximum call stack size exceeded", {{span, ""}}, true});
+    exhausted_ = true;
     return true;
 }
 

@@ -113,6 +113,7 @@ private:
     std::uint32_t dynamic_scopes_ = 0;
     bool variables_by_name_ = false;  // sloppy eval: its `var`s belong to the code around
     const char* stack_limit_;
+    bool exhausted_ = false;
 };
 
 /// Calls `visit` with each BindingIdentifier of a pattern, in source order.

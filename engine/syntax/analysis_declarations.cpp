@@ -11,8 +11,8 @@ bool declares_functions_lexically(ScopeKind kind) {
 }
 
 /// Looks through `a: b: statement`.
-Statement* unlabelled(Statement* statement) {
-    while (statement->kind == Kind::Labelled) statement = statement->as<Labelled>().body;
+auto* unlabelled(auto* statement) {
+    while (statement->kind == Kind::Labelled) statement = statement->template as<Labelled>().body;
     return statement;
 }
 
@@ -81,7 +81,7 @@ void Analyser::declare_pattern(Pattern* pattern, SymbolKind kind, bool plain) {
 // --- Statements
 
 bool Analyser::declares_lexically(const Statement* statement) {
-    while (statement->kind == Kind::Labelled) statement = statement->as<Labelled>().body;
+    statement = unlabelled(statement);
     return is_lexical(statement) || statement->kind == Kind::FunctionDeclaration ||
            statement->kind == Kind::ClassDeclaration;
 }
@@ -127,6 +127,7 @@ void Analyser::declare_lexical(Statement* statement) {
 
 /// Declares the `var`s in a statement, however deep.
 void Analyser::declare_variables(Statement* statement) {
+    if (too_deep(statement->span)) return;
     for (;;) {
         const auto all = [&](List<Statement*> body) {
             for (Statement* item : body) declare_variables(item);
