@@ -63,6 +63,10 @@ struct Code {
     std::uint32_t parameters = 0;     // registers 1 to `parameters`
     bool keeps_arguments = false;     // `arguments` or a rest parameter: surplus arguments must survive
     RealmRecord* realm = nullptr;     // realms never move
+    // From the function's node, set when the code is first needed (see ready_code()).
+    bool calls_plainly = false;  // no class constructor, and surplus arguments may be lost
+    bool constructs = false;     // `new` may call it
+    bool derived = false;        // a derived class's constructor: makes no object itself
 
     syntax::Span position_of(std::uint32_t instruction) const;
 };

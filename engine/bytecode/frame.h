@@ -7,33 +7,39 @@ namespace quor {
 /// One running function, script or builtin: ECMA-262's execution context. Frames lie side by side; their registers are
 /// windows on the agent's one value stack, and a callee's window begins in its caller's, where the arguments were put.
 struct Frame {
-    const Instruction* ip = nullptr;  // where to go on; stored before any call that may throw, run script or collect
-    Value* registers = nullptr;       // [-1] the function, [0] `this`, then parameters, locals and temporaries
-    const Code* code = nullptr;       // null: a builtin
-    Value* arguments = nullptr;       // all of them, `argument_count`
-    std::uint32_t argument_count = 0;
-    Slots environment;  // the innermost one
-    Value new_target;   // word 0: called without `new`
-    RealmRecord* realm = nullptr;
+    /// One unit behind the instruction that runs; so behind a call, where the caller goes on. Stored before anything
+    /// that may throw, run script or collect.
+    const Instruction* ip = nullptr;
+    Value* registers = nullptr;  // [-1] the function, [0] `this`, then parameters, locals and temporaries
+    const Code* code = nullptr;  // null: a builtin
+    Slots environment;           // the innermost one
+    /// How the frame was entered. 0: called by the loop that runs it, without `new`.
     enum Entry : std::uint32_t {
-        FromScript,  // returns into the same loop
-        FromNative,  // the loop ends when it returns
-        Resumed,     // likewise: a generator or async function that was suspended
-    } entry = FromScript;
-    Index<Suspended> suspension;  // a resumed frame's own record
+        New = 1,         // `new_target` counts; what is no object gives way to `this` as the result
+        FromNative = 2,  // the loop ends when the frame does
+        Resumed = 4,     // `suspension` counts: a generator or async function that was suspended before
+    };
+    std::uint32_t entry = 0;
+    Value result;      // the loop's result register while something else runs that must not lose it
+    Value new_target;  // see new_target_of()
+    Value* arguments = nullptr;        // all of them: only with Code::keeps_arguments, and for builtins
+    std::uint32_t argument_count = 0;  // likewise
+    Index<Suspended> suspension;       // the frame's own record, once it was suspended
+    RealmRecord* realm = nullptr;      // of a builtin; other code knows its own
 };
+
+inline Value new_target_of(const Frame& frame) { return frame.entry & Frame::New ? frame.new_target : Value(); }
+inline RealmRecord& realm_of(const Frame& frame) { return frame.code ? *frame.code->realm : *frame.realm; }
 
 /// A frame that waits: of a generator, an async function, or a module with a top-level await.
 struct Suspended {
     Index<FunctionCode> function_code;
     std::uint32_t ip = 0;  // index of the instruction to go on at
     Slots environment;
-    Value new_target;
-    std::vector<Value> registers;      // the function, `this` and the rest of the frame's window
-    std::uint32_t argument_count = 0;  // kept only until the prologue has run
+    std::vector<Value> registers;  // the function, `this` and the rest of the frame's window
 
     void for_each_handle(auto&& visit) {
-        visit(function_code), visit(new_target), visit.environment(environment);
+        visit(function_code), visit.environment(environment);
         for (Value& value : registers) visit(value);
     }
 };

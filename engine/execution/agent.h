@@ -43,9 +43,13 @@ public:
     static constexpr std::uint32_t max_frames = 3501;
     Frame* frame;  // the running one; frames[0] is the bottom, which runs nothing
     Frame* frames;
+    const Frame* last_frame;
     Value* stack;
     Value* stack_end;
-    Value* stack_top;  // first free value behind the running frame's registers; native code pushes here
+    /// Raised in steps up to stack_end; from here on the stack is all zero.
+    Value* stack_limit;
+    /// The first free value behind a builtin's arguments, see top_of_stack().
+    Value* stack_top;
 
     // --- Lookup caches, see engine/objects/lookup.h
     struct CachedLookup {
@@ -91,6 +95,13 @@ public:
     RealmRecord& realm() const;
     /// The running function; word 0 at the bottom.
     Object running_function() const;
+
+    /// Where the running script stands, for errors and reports.
+    struct Place {
+        Index<SourceCodeHeapData> source;  // 0: no script runs
+        std::uint32_t start = 0, end = 0;
+    };
+    Place place() const;
 
     /// Runs `work(gc)` as the outermost script of a realm: the runtime's way into the engine.
     decltype(auto) run_in_realm(Index<RealmRecord> realm, auto&& work) {

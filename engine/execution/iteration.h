@@ -29,6 +29,22 @@ ThrowOr<void> IteratorClose(Agent& agent, const Scoped<IteratorRecord>& record, 
 /// IteratorClose on the way of a throw, which stays what it is
 Threw close_after_throw(Agent& agent, const Scoped<IteratorRecord>& record, Gc gc);
 
+// --- The steps by themselves, for the interpreter
+
+/// What a step answers when an iteration has ended. No value of a script.
+inline constexpr Value finished = Value::from_bits(1 << 8);
+
+/// The element at an index, or `finished` behind the end.
+ThrowOr<> step_array(Agent& agent, Object array, std::uint64_t index, Gc gc);
+/// Calls next(): the value, or `finished`.
+ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, Gc gc);
+/// The value of an iterator result, or `finished`.
+ThrowOr<> read_result(Agent& agent, Value result, Gc gc);
+/// The method `return`, or undefined. An Array that is walked by its indexes has that of Array iterators.
+ThrowOr<> find_return(Agent& agent, Value iterator, bool is_array, Gc gc);
+/// IteratorClose after a normal completion
+ThrowOr<void> close_iterator(Agent& agent, Value iterator, bool is_array, Gc gc);
+
 /// Whether an Array may be walked by its indexes, because nobody changed how Arrays iterate.
 bool iterates_plainly(Agent& agent, Value value);
 

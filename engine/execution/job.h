@@ -21,6 +21,9 @@ struct Job {
     void for_each_handle(auto&& visit) { visit(target), visit(argument), visit(function); }
 };
 
+/// Calls a FinalizationRegistry's callback for the values that wait in it.
+ThrowOr<void> clean_up_registry(Agent& agent, Object registry, Gc gc);
+
 /// Runs one job in its realm. A throw that nobody catches comes back, with the value in agent.thrown.
 ThrowOr<void> run_job(Agent& agent, const Job& job, Gc gc);
 

@@ -75,6 +75,7 @@ struct PromiseFinallyFunctionHeapData {
 struct GeneratorHeapData {
     Index<ObjectRecord> backing_object;
     enum State : std::uint8_t { SuspendedStart, SuspendedYield, Executing, Completed } state = SuspendedStart;
+    bool delegates = false;  // what it gives out is the result object of an inner iterator
     Index<Suspended> suspended;
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit(suspended); }

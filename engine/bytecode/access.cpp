@@ -1,0 +1,149 @@
+#include "engine/bytecode/operations.h"
+#include "engine/objects/proxy.h"
+
+namespace quor {
+
+namespace {
+
+Threw throw_read(Agent& agent, std::string_view key, Value base) {
+    std::string message = "Cannot read property '";
+    message.append(key).append("' of ").append(base.is_null() ? "null." : "undefined.");
+    return agent.throw_type_error(message);
+}
+Threw throw_read(Agent& agent, PropertyKey key, Value base) {
+    return throw_read(agent, to_utf8(agent, key_text(agent, key)), base);
+}
+
+Threw throw_not_set(Agent& agent, PropertyKey key, Value base, Gc gc) {
+    const std::string name = to_utf8(agent, key_text(agent, key));
+    return agent.throw_type_error("Could not set property '" + name + "' of " + message_text(agent, base, gc) + ".");
+}
+
+}
+
+ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc) {
+    if (base.is_nullish()) return throw_read(agent, key, base);
+    return get_named(agent, base, key, site, gc);
+}
+ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc) {
+    if (base.is_nullish()) (void)TRY(ToObject(agent, base));
+    return put_named(agent, base, key, value, strict, sites, gc);
+}
+ThrowOr<> get_value_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc) {
+    if (base.is_nullish()) return throw_read(agent, key, base);
+    return get_method(agent, base, key, sites, gc);
+}
+
+ThrowOr<> get_length(Agent& agent, Value base, Gc gc) {
+    if (base.is_string()) return Value::integer(utf16_length(agent, String(base)));
+    if (base.is_nullish()) return throw_read(agent, PropertyKey("length"), base);
+    return get_element(agent, base, "length", gc);
+}
+
+ThrowOr<> get_value_element(Agent& agent, Value base, Value key, Gc gc) {
+    if (base.is_string() && key.is_integer()) {
+        const String text(base);
+        if (std::uint64_t(key.as_integer()) < utf16_length(agent, text))
+            return unit_string(unit_at(agent, text, static_cast<std::uint32_t>(key.as_integer())));
+    }
+    if (base.is_nullish()) return throw_read(agent, message_text(agent, key, gc), base);
+    const PropertyKey simple = primitive_key(agent.heap, key);
+    if (simple) return get_element(agent, base, simple, gc);
+    const Scoped kept(agent, base);
+    const PropertyKey name = TRY(ToPropertyKey(agent, key, gc));
+    return get_element(agent, *kept, name, gc);
+}
+
+ThrowOr<> get_for_update(Agent& agent, Value base, Value key, Value* converted, Gc gc) {
+    if (base.is_nullish()) return throw_read(agent, message_text(agent, key, gc), base);
+    const Scoped kept(agent, base);
+    *converted = TRY(to_key_value(agent, key, gc));
+    return get_value_element(agent, *kept, *converted, gc);
+}
+
+ThrowOr<void> put_value_element(Agent& agent, Value base, Value key, Value value, bool strict, Gc gc) {
+    const Scoped receiver(agent, base), kept(agent, value);
+    const Scoped object(agent, TRY(ToObject(agent, base)));
+    const PropertyKey simple = primitive_key(agent.heap, key);
+    const Scoped name(agent, simple ? simple : TRY(ToPropertyKey(agent, key, gc)));
+    if (TRY(set(agent, *object, *name, *kept, *receiver, gc)) || !strict) return {};
+    return throw_not_set(agent, *name, *receiver, gc);
+}
+
+ThrowOr<> to_key_value(Agent& agent, Value value, Gc gc) {
+    const PropertyKey simple = primitive_key(agent.heap, value);
+    return simple ? simple.value() : TRY(ToPropertyKey(agent, value, gc)).value();
+}
+
+ThrowOr<> delete_element(Agent& agent, Value base, Value key, bool strict, Gc gc) {
+    const Scoped object(agent, TRY(ToObject(agent, base)));
+    const PropertyKey name = TRY(ToPropertyKey(agent, key, gc));
+    const bool deleted = TRY(delete_property(agent, *object, name, gc));
+    if (!deleted && strict) return agent.throw_type_error("Cannot delete property");
+    return boolean(deleted);
+}
+
+// --- super
+
+namespace {
+
+/// Where `super.x` of a function looks; undefined or null: nowhere.
+ThrowOr<> super_base(Agent& agent, Value function, Gc gc) {
+    const Object home = parts_of(agent, function).home_object;
+    return home ? get_prototype_of(agent, home, gc) : ThrowOr<>(null);
+}
+
+}
+
+ThrowOr<> get_super(Agent& agent, Value this_value, Value key, Value function, Gc gc) {
+    const Scoped receiver(agent, this_value), name(agent, key);
+    const Scoped base(agent, TRY(super_base(agent, function, gc)));
+    if (!base->is_object()) return throw_read(agent, message_text(agent, *name, gc), *base);
+    const PropertyKey property = TRY(ToPropertyKey(agent, *name, gc));
+    return get(agent, Object(*base), property, *receiver, gc);
+}
+
+ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value function, Value value, Gc gc) {
+    const bool strict = agent.heap[code_of(agent.heap, function)].node->strict;
+    const Scoped receiver(agent, this_value), name(agent, key), kept(agent, value);
+    const Scoped base(agent, TRY(super_base(agent, function, gc)));
+    const Scoped object(agent, TRY(ToObject(agent, *base)));
+    const Scoped property(agent, TRY(ToPropertyKey(agent, *name, gc)));
+    if (TRY(set(agent, *object, *property, *kept, *receiver, gc)) || !strict) return {};
+    return throw_not_set(agent, *property, *receiver, gc);
+}
+
+// --- Private elements
+
+namespace {
+
+void remember_private(Agent& agent, Value base, PropertyKey name, Site* sites) {
+    if (!base.is_ordinary_object()) return;
+    const PropertySlot found = find_private_element(agent, Object(base), name);
+    const ObjectRecord& object = agent.heap[Index<ObjectRecord>(base)];
+    if (found.kind != PropertySlot::Data || !(found.attributes & Writable) || object.slots.is_large()) return;
+    sites[0] = {object.shape.number(), found.slot};
+    sites[1] = {name.index(), 0};
+}
+
+}
+
+ThrowOr<> get_private(Agent& agent, Value base, PropertyKey name, Site* sites, Gc gc) {
+    remember_private(agent, base, name, sites);
+    return PrivateGet(agent, base, name, gc);
+}
+
+ThrowOr<void> put_private(Agent& agent, Value base, PropertyKey name, Value value, Site* sites, Gc gc) {
+    remember_private(agent, base, name, sites);
+    return PrivateSet(agent, base, name, value, gc);
+}
+
+ThrowOr<> has_private(Agent& agent, PropertyKey name, Value object) {
+    if (!object.is_object()) {
+        const String type = type_of(agent, object);
+        return agent.throw_type_error("right-hand side of 'in' should be an object, got " + to_utf8(agent, type) + ".");
+    }
+    return boolean(find_private_element(agent, Object(object), name).kind != PropertySlot::Absent);
+}
+
+}

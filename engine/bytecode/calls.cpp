@@ -1,0 +1,389 @@
+#include "engine/objects/array.h"
+#include "engine/bytecode/operations.h"
+#include "engine/objects/exotic.h"
+#include "engine/objects/proxy.h"
+#include "engine/execution/promise.h"
+#include "engine/execution/script.h"
+
+namespace quor {
+
+using syntax::FunctionKind;
+
+const Code* compile_now(Agent& agent, Index<FunctionCode> function) {
+    if (compile(agent, function).threw()) return nullptr;
+    const FunctionCode& record = agent.heap[function];
+    Code& code = *record.code;
+    const syntax::Function& node = *record.node;
+    const bool class_constructor =
+        node.kind == FunctionKind::Constructor || node.kind == FunctionKind::DerivedConstructor;
+    code.calls_plainly = !class_constructor && !code.keeps_arguments;
+    code.derived = node.kind == FunctionKind::DerivedConstructor;
+    code.constructs = constructs(node);
+    return &code;
+}
+
+Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32_t entry, Value new_target) {
+    const ECMAScriptFunctionHeapData& function = agent.heap[Index<ECMAScriptFunctionHeapData>(*base)];
+    const Code* code = ready_code(agent, function.code);
+    if (!code) return nullptr;
+    const std::uint32_t given = count;
+    Value* arguments = base + 2;
+    if (code->keeps_arguments && count > code->parameters) {
+        // The frame starts above the arguments, with the function, `this` and the parameters copied up.
+        Value* above = arguments + count;
+        if (above + 2 + code->parameters > agent.stack_limit &&
+            !extend_stacks(agent, agent.frame + 1, above + 2 + code->parameters)) {
+            return nullptr;
+        }
+        std::copy_n(base, 2 + code->parameters, above);
+        base = above;
+        count = code->parameters;
+    }
+    Frame* frame = push_frame(agent, code, function.environment, base, count, entry);
+    if (!frame) return nullptr;
+    frame->new_target = new_target;
+    frame->arguments = arguments;
+    frame->argument_count = given;
+    const FunctionKind kind = agent.heap[function.code].node->kind;
+    if (!(entry & Frame::New) && (kind == FunctionKind::Constructor || kind == FunctionKind::DerivedConstructor)) {
+        ++frame->ip;  // the error is the callee's
+        (void)agent.throw_type_error("class constructors must be invoked with 'new'");
+        --agent.frame;
+        return nullptr;
+    }
+    return frame;
+}
+
+Frame* unwind(Agent& agent) {
+    for (;;) {
+        Frame* frame = agent.frame;
+        const Code& code = *frame->code;
+        const auto running = static_cast<std::uint32_t>(frame->ip - code.instructions.data()) - 1;
+        for (const Handler& handler : code.handlers) {
+            if (running < handler.start || running >= handler.end) continue;
+            frame->ip = code.instructions.data() + handler.target;
+            return frame;
+        }
+        --agent.frame;
+        if (frame->entry & Frame::FromNative) return nullptr;
+    }
+}
+
+// --- Calls of every kind of function
+
+namespace {
+
+/// Claims the stack up to `top` for a C++ scope.
+class ClaimStack {
+public:
+    ClaimStack(Agent& agent, Value* top) : agent_(agent), before_(std::exchange(agent.stack_top, top)) {}
+    ~ClaimStack() { agent_.stack_top = before_; }
+
+private:
+    Agent& agent_;
+    Value* before_;
+};
+
+ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new_target, Gc gc) {
+    TRY(agent.check_stack());
+    Frame* frame = agent.frame + 1;
+    Value* top = base + 2 + count;
+    if (frame > agent.last_frame || top > agent.stack_limit) {
+        if (!extend_stacks(agent, frame, top)) return Threw{};
+    }
+    const BuiltinFunctionHeapData& function = agent.heap[Index<BuiltinFunctionHeapData>(*base)];
+    frame->ip = nullptr;
+    frame->registers = base + 1;
+    frame->code = nullptr;
+    frame->environment = {};
+    frame->entry = new_target ? Frame::New : 0;
+    frame->new_target = new_target;
+    frame->realm = &agent.heap.edit(function.realm);
+    const ClaimStack claimed(agent, top);
+    agent.frame = frame;
+    const Arguments arguments(base + 2, count);
+    const ThrowOr<> result = function.constructor ? function.construct(agent, base[1], arguments, new_target, gc)
+                                                  : function.function(agent, base[1], arguments, gc);
+    agent.frame = frame - 1;
+    return result;
+}
+
+/// Puts a bound function's target and arguments in place. False: threw.
+bool unbind(Agent& agent, Value* base, std::uint32_t& count, bool keep_this) {
+    const BoundFunctionHeapData& bound = agent.heap[Index<BoundFunctionHeapData>(*base)];
+    const std::uint32_t more = bound.argument_count;
+    Value* top = base + 2 + count + more;
+    if (top > agent.stack_limit && !extend_stacks(agent, agent.frame + 1, top)) return false;
+    std::copy_backward(base + 2, base + 2 + count, top);
+    if (more) std::copy_n(agent.heap.slots[bound.arguments], more, base + 2);
+    count += more;
+    if (!keep_this) base[1] = bound.this_value;
+    base[0] = bound.target;
+    return true;
+}
+
+ThrowOr<> revoke_proxy(Agent& agent, Value revoker) {
+    const Object proxy = std::exchange(agent.heap.edit(Index<ProxyRevokerHeapData>(revoker)).proxy, {});
+    if (proxy) {
+        ProxyHeapData& record = agent.heap.edit(Index<ProxyHeapData>(proxy));
+        record.target = record.handler = {};
+    }
+    return undefined;
+}
+
+}
+
+ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
+    TRY(agent.check_stack());
+    if (!push_function(agent, base, count, Frame::FromNative, {})) return Threw{};
+    return run(agent, undefined, gc);
+}
+
+ThrowOr<> call_on_stack(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
+    switch (base->tag()) {
+        case Tag::ECMAScriptFunction: return run_function(agent, base, count, gc);
+        case Tag::BuiltinFunction:
+        case Tag::BuiltinConstructorFunction: return call_builtin(agent, base, count, {}, gc);
+        case Tag::BoundFunction: {
+            while (base->tag() == Tag::BoundFunction) {
+                if (!unbind(agent, base, count, false)) return Threw{};
+            }
+            const ClaimStack claimed(agent, base + 2 + count);
+            return call_on_stack(agent, base, count, gc);
+        }
+        case Tag::BuiltinPromiseResolvingFunction:
+            return call_resolving_function(agent, *base, Arguments(base + 2, count)[0], gc);
+        case Tag::BuiltinPromiseFinallyFunction:
+            return call_finally_function(agent, *base, Arguments(base + 2, count)[0], gc);
+        case Tag::BuiltinProxyRevokerFunction: return revoke_proxy(agent, *base);
+        case Tag::Proxy:
+            if (is_callable(agent, *base)) return proxy_call(agent, Object(*base), base[1], Arguments(base + 2, count), gc);
+            [[fallthrough]];
+        default: return agent.throw_type_error("Not a callable object");
+    }
+}
+
+ThrowOr<> construct_on_stack(Agent& agent, Value* base, std::uint32_t count, Object new_target, Gc gc) {
+    while (base->tag() == Tag::BoundFunction) {
+        const bool own = new_target == *base;
+        if (!unbind(agent, base, count, true)) return Threw{};
+        if (own) new_target = Object(*base);
+    }
+    const ClaimStack claimed(agent, base + 2 + count);
+    switch (base->tag()) {
+        case Tag::ECMAScriptFunction:
+            TRY(agent.check_stack());
+            {
+                const Scoped kept(agent, new_target);
+                TRY(make_this(agent, base, new_target, gc));
+                if (!push_function(agent, base, count, Frame::New | Frame::FromNative, *kept)) return Threw{};
+            }
+            return run(agent, undefined, gc);
+        case Tag::Proxy:
+            return TRY(proxy_construct(agent, Object(*base), Arguments(base + 2, count), new_target, gc));
+        default: base[1] = undefined; return call_builtin(agent, base, count, new_target, gc);
+    }
+}
+
+namespace {
+
+/// Copies a native call's values to the stack. Null: threw.
+Value* push_call(Agent& agent, Value function, Value this_value, std::span<const Value> arguments) {
+    Value* base = top_of_stack(agent);
+    Value* top = base + 2 + arguments.size();
+    if (top > agent.stack_limit && !extend_stacks(agent, agent.frame, top)) return nullptr;
+    base[0] = function;
+    base[1] = this_value;
+    std::ranges::copy(arguments, base + 2);
+    return base;
+}
+
+}
+
+ThrowOr<> Call(Agent& agent, Value function, Value this_value, std::span<const Value> arguments, Gc gc) {
+    Value* base = push_call(agent, function, this_value, arguments);
+    if (!base) return Threw{};
+    const ClaimStack claimed(agent, base + 2 + arguments.size());
+    return call_on_stack(agent, base, static_cast<std::uint32_t>(arguments.size()), gc);
+}
+ThrowOr<> Call(Agent& agent, Value function, Value this_value, std::initializer_list<Value> arguments, Gc gc) {
+    return Call(agent, function, this_value, std::span<const Value>(arguments.begin(), arguments.size()), gc);
+}
+ThrowOr<Object> Construct(Agent& agent, Object constructor, std::span<const Value> arguments, Object new_target,
+                          Gc gc) {
+    Value* base = push_call(agent, constructor, undefined, arguments);
+    if (!base) return Threw{};
+    const ClaimStack claimed(agent, base + 2 + arguments.size());
+    const Value made = TRY(construct_on_stack(agent, base, static_cast<std::uint32_t>(arguments.size()),
+                                              new_target ? new_target : constructor, gc));
+    return Object(made);
+}
+
+// --- Callable, constructor
+
+bool is_callable(const Agent& agent, Value value) {
+    if (value.is_function_kind()) return true;
+    return value.tag() == Tag::Proxy && agent.heap[Index<ProxyHeapData>(value)].callable;
+}
+
+bool constructs(const syntax::Function& node) {
+    switch (node.kind) {
+        case FunctionKind::Declaration:
+        case FunctionKind::Expression: return !node.async && !node.generator;
+        case FunctionKind::Constructor:
+        case FunctionKind::DerivedConstructor: return true;
+        default: return false;
+    }
+}
+
+bool is_constructor(const Agent& agent, Value value) {
+    switch (value.tag()) {
+        case Tag::ECMAScriptFunction: return constructs(*agent.heap[code_of(agent.heap, value)].node);
+        case Tag::BuiltinConstructorFunction: return true;
+        case Tag::BoundFunction: return agent.heap[Index<BoundFunctionHeapData>(value)].constructor;
+        case Tag::Proxy: return agent.heap[Index<ProxyHeapData>(value)].constructor;
+        default: return false;
+    }
+}
+
+// --- new and super
+
+ThrowOr<Object> create_this(Agent& agent, Object new_target, Gc gc) {
+    if (new_target.tag() != Tag::ECMAScriptFunction)
+        return create_object_with_prototype(
+            agent, TRY(GetPrototypeFromConstructor(agent, new_target, Intrinsic::ObjectPrototype, gc)));
+    const Index<ECMAScriptFunctionHeapData> index(new_target);
+    Index<ObjectShape> shape = agent.heap[index].construct_shape;
+    if (!shape) {
+        const Scoped kept(agent, new_target);
+        const Object prototype = TRY(GetPrototypeFromConstructor(agent, new_target, Intrinsic::ObjectPrototype, gc));
+        shape = root_shape(agent, prototype);
+        ECMAScriptFunctionHeapData& function = agent.heap.edit(Index<ECMAScriptFunctionHeapData>(*kept));
+        if (function.prototype == prototype) function.construct_shape = shape;
+    }
+    return Object(make_object(agent, shape).word());
+}
+
+ThrowOr<void> make_this(Agent& agent, Value* base, Object new_target, Gc gc) {
+    const syntax::Function& node = *agent.heap[code_of(agent.heap, *base)].node;
+    if (!constructs(node))
+        return agent.throw_type_error("'" + message_text(agent, *base, gc) + "' is not a constructor.");
+    base[1] = node.kind == FunctionKind::DerivedConstructor ? Value() : TRY(create_this(agent, new_target, gc));
+    return {};
+}
+
+ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
+    if (!is_constructor(agent, *base))
+        return agent.throw_type_error("'" + message_text(agent, *base, gc) + "' is not a constructor.");
+    return construct_on_stack(agent, base, count, Object(*base), gc);
+}
+
+ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc) {
+    const std::span<Value> values = plain_slots(agent, Object(base[2]));
+    // More arguments than the stack holds are refused like too deep a recursion.
+    Value* top = base + 2 + values.size();
+    if (top > agent.stack_limit && !extend_stacks(agent, agent.frame + 1, top)) return Threw{};
+    std::ranges::copy(values, base + 2);
+    const ClaimStack claimed(agent, std::max(top, agent.stack_top));
+    const auto count = static_cast<std::uint32_t>(values.size());
+    switch (how) {
+        case Spread::Call: return call_on_stack(agent, base, count, gc);
+        case Spread::New: return construct_value(agent, base, count, gc);
+        case Spread::Super: return super_call(agent, base, count, gc);
+    }
+    std::unreachable();
+}
+
+ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
+    const Value parent = TRY(get_prototype_of(agent, Object(base[0]), gc));
+    base[0] = parent;
+    if (!is_constructor(agent, parent))
+        return agent.throw_type_error("'" + message_text(agent, parent, gc) + "' is not a constructor.");
+    return construct_on_stack(agent, base, count, Object(base[1]), gc);
+}
+
+ThrowOr<> super_call_forward(Agent& agent, Gc gc) {
+    const Frame& frame = *agent.frame;
+    const Value parent = TRY(get_prototype_of(agent, Object(frame.registers[-1]), gc));
+    if (!is_constructor(agent, parent))
+        return agent.throw_type_error("'" + message_text(agent, parent, gc) + "' is not a constructor.");
+    return TRY(Construct(agent, Object(parent), {frame.arguments, frame.argument_count}, Object(frame.new_target), gc));
+}
+
+ThrowOr<> derived_result(Agent& agent, Value result, Value this_value, Gc gc) {
+    if (!result.is_undefined())
+        return agent.throw_type_error("derived class constructor returned invalid value " + message_text(agent, result, gc));
+    if (!this_value) return agent.throw_error(ErrorType::ReferenceError, "Uninitialized this binding");
+    return this_value;
+}
+
+// --- `this` and the arguments
+
+Value coerce_this(Agent& agent, Value this_value) {
+    if (this_value.is_nullish()) return agent.realm().global_object;
+    return MUST(ToObject(agent, this_value));
+}
+
+Value create_rest_array(Agent& agent, std::uint32_t first) {
+    const Frame& frame = *agent.frame;
+    if (frame.argument_count <= first) return create_array(agent);
+    return create_array(agent, {frame.arguments + first, frame.argument_count - first});
+}
+
+Value create_arguments(Agent& agent) {
+    const Frame& frame = *agent.frame;
+    const RealmRecord& realm = *frame.code->realm;
+    const std::uint32_t count = frame.argument_count;
+
+    Index<ObjectShape> shape = child_shape(agent, realm.object_shape, "length", HiddenAttributes);
+    shape = child_shape(agent, shape, "callee", IsAccessor);
+    shape = child_shape(agent, shape, WellKnownSymbol::Iterator, HiddenAttributes);
+    for (std::uint32_t i = 0; i < count && i < dictionary_keys - 3; ++i)
+        shape = child_shape(agent, shape, PropertyKey::integer(i), AllAttributes);
+    const Index<ObjectRecord> object = make_object(agent, shape);
+    const Value thrower = realm[Intrinsic::ThrowTypeError];
+    const Value accessor(agent.heap.make(AccessorHeapData{thrower, thrower}).word());
+    Value* slots = agent.heap.slots[agent.heap[object].slots];
+    slots[0] = Value::integer(count);
+    slots[1] = accessor;
+    slots[2] = realm[Intrinsic::ArrayPrototypeValues];
+    for (std::uint32_t i = 0; i < count; ++i) {
+        if (i < dictionary_keys - 3) {
+            slots[3 + i] = frame.arguments[i];
+        } else {
+            add_property(agent, object, PropertyKey::integer(i), frame.arguments[i], AllAttributes);
+        }
+    }
+    return Value(Tag::Arguments, object.number());
+}
+
+Object create_builtin_function(Agent& agent, NativeFunction code, std::uint8_t length, Value name, Value data) {
+    BuiltinFunctionHeapData function;
+    function.function = code, function.length = length, function.name = name, function.data = data;
+    function.realm = realm_index(agent);
+    return Object(agent.heap.make(function).word());
+}
+
+Object create_closure(Agent& agent, Index<FunctionCode> code, Slots environment) {
+    ECMAScriptFunctionHeapData function;
+    function.code = code;
+    function.environment = environment;
+    return Object(agent.heap.make(function).word());
+}
+
+ThrowOr<> run_program(Agent& agent, Index<FunctionCode> program, Slots environment, Value this_value, Gc gc) {
+    TRY(agent.check_stack());
+    const Scoped kept_this(agent, this_value);
+    const Scoped kept(agent, program);
+    const Code* code = ready_code(agent, program);
+    if (!code) return Threw{};
+    Value* base = push_call(agent, Value(kept->word()), *kept_this, {});
+    if (!base) return Threw{};
+    const ClaimStack claimed(agent, base + 2);
+    Frame* frame = push_frame(agent, code, environment, base, 0, Frame::FromNative);
+    if (!frame) return Threw{};
+    frame->argument_count = 0;
+    return run(agent, undefined, gc);
+}
+
+}

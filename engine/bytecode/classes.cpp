@@ -1,0 +1,126 @@
+#include "engine/bytecode/operations.h"
+#include "engine/objects/array.h"
+#include "engine/objects/proxy.h"
+
+namespace quor {
+
+ClassParts& parts_of(Agent& agent, Value function) {
+    const Index<ECMAScriptFunctionHeapData> index(function);
+    Index<ClassParts> parts = agent.heap[index].parts;
+    if (!parts) agent.heap.edit(index).parts = parts = agent.heap.make(ClassParts{});
+    return agent.heap.edit(parts);
+}
+
+/// 15.7.14 ClassDefinitionEvaluation, up to the constructor
+ThrowOr<void> create_class(Agent& agent, Value* place, Index<FunctionCode> constructor, Gc gc) {
+    Value prototype_parent = agent.realm()[Intrinsic::ObjectPrototype];
+    Object constructor_parent;
+    const Scoped code(agent, constructor);
+    if (const Value heritage = *place) {
+        if (heritage.is_null()) {
+            prototype_parent = null;
+        } else {
+            if (!is_constructor(agent, heritage))
+                return agent.throw_type_error("class heritage is not a constructor");
+            prototype_parent = TRY(Get(agent, Object(heritage), "prototype", gc));
+            if (!prototype_parent.is_object() && !prototype_parent.is_null())
+                return agent.throw_type_error("class heritage is not an object or null");
+            constructor_parent = Object(*place);
+        }
+    }
+    const Object prototype = create_object_with_prototype(agent, prototype_parent);
+    const Object function = create_closure(agent, *code, agent.frame->environment);
+    if (constructor_parent) adopt_prototype(agent, function, constructor_parent);
+    agent.heap.edit(Index<ECMAScriptFunctionHeapData>(function)).prototype = prototype;
+    parts_of(agent, function).home_object = prototype;
+    add_property(agent, Index<ObjectRecord>(prototype), "constructor", function, HiddenAttributes);
+    place[0] = function;
+    place[1] = prototype;
+    return {};
+}
+
+void set_fields(Agent& agent, Value constructor, Value function) {
+    parts_of(agent, function).home_object = parts_of(agent, constructor).home_object;
+    parts_of(agent, constructor).fields = Object(function);
+}
+
+ThrowOr<void> run_statics(Agent& agent, Value constructor, Value function, Gc gc) {
+    parts_of(agent, function).home_object = Object(constructor);
+    (void)TRY(Call(agent, function, constructor, {}, gc));
+    return {};
+}
+
+Value create_private_name(Agent& agent, Value description) {
+    return Value(agent.heap.make(PrivateNameHeapData{description, agent.heap.next_symbol_hash++}).word());
+}
+
+ThrowOr<void> define_field(Agent& agent, Value object, Value key, Value value, Gc gc) {
+    return CreateDataPropertyOrThrow(agent, Object(object), PropertyKey(key), value, gc);
+}
+
+namespace {
+
+enum PrivateKind : std::uint32_t { Field, Method, Getter, Setter, OfInstances };
+
+/// 7.3.28 PrivateFieldAdd, 7.3.29 PrivateMethodOrAccessorAdd
+ThrowOr<void> add_private(Agent& agent, Value object, PropertyKey name, Value value, std::uint32_t kind) {
+    if (kind < Getter) return add_private_element(agent, Object(object), name, value, kind == Field ? Writable : 0);
+    // The second half of an accessor joins the first.
+    const PropertySlot found = find_private_element(agent, Object(object), name);
+    if (found.kind == PropertySlot::Accessor) {
+        AccessorHeapData& accessor = agent.heap.edit(Index<AccessorHeapData>(found.value));
+        Value& half = kind == Getter ? accessor.getter : accessor.setter;
+        if (!half) {
+            half = value;
+            return {};
+        }
+    }
+    AccessorHeapData accessor;
+    (kind == Getter ? accessor.getter : accessor.setter) = value;
+    return add_private_element(agent, Object(object), name, Value(agent.heap.make(accessor).word()), IsAccessor);
+}
+
+}
+
+ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, std::uint32_t kind) {
+    const std::uint32_t type = kind & 3;
+    if (type != Field) {
+        const Value description = agent.heap[Index<PrivateNameHeapData>(name)].description;
+        const String text(description);
+        ClassParts& parts = parts_of(agent, value);
+        parts.home_object = kind & OfInstances ? parts_of(agent, object).home_object : Object(object);
+        const std::string prefix = type == Getter ? "get " : type == Setter ? "set " : "";
+        parts.name = make_string(agent, prefix + std::string(text_of(agent, text)));
+    }
+    if (!(kind & OfInstances)) return add_private(agent, object, PropertyKey(name), value, type);
+
+    if (!parts_of(agent, object).private_methods) {
+        const Object methods = create_array(agent);
+        parts_of(agent, object).private_methods = methods;
+    }
+    const Object methods = parts_of(agent, object).private_methods;
+    for (const Value part : {name, value, Value::integer(type)}) push_element(agent, methods, part);
+    return {};
+}
+
+/// 7.3.34 InitializeInstanceElements
+ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, Gc gc) {
+    if (constructor.tag() != Tag::ECMAScriptFunction) return {};
+    const Index<ClassParts> index = agent.heap[Index<ECMAScriptFunctionHeapData>(constructor)].parts;
+    if (!index) return {};
+    const ClassParts& parts = agent.heap[index];
+    if (parts.private_methods) {
+        const std::span<const Value> methods = plain_slots(agent, parts.private_methods);
+        // No script runs here.
+        const std::vector<Value> items(methods.begin(), methods.end());
+        for (std::size_t i = 0; i < items.size(); i += 3) {
+            TRY(add_private(agent, object, PropertyKey(items[i]), items[i + 1],
+                            static_cast<std::uint32_t>(items[i + 2].as_integer())));
+        }
+    }
+    const Object fields = agent.heap[index].fields;
+    if (fields) (void)TRY(Call(agent, fields, object, {}, gc));
+    return {};
+}
+
+}

@@ -1,0 +1,275 @@
+// Scripts and eval code: their declarations, and running them.
+
+#include "engine/bytecode/operations.h"
+#include "engine/execution/host_hooks.h"
+#include "engine/execution/script.h"
+
+namespace quor {
+
+using syntax::FunctionKind;
+using syntax::Home;
+using syntax::ParsedSource;
+using syntax::Scope;
+using syntax::ScopeKind;
+using syntax::SymbolId;
+using syntax::SymbolKind;
+
+namespace {
+
+std::string text(Agent& agent, PropertyKey name) { return to_utf8(agent, key_text(agent, name)); }
+Threw throw_syntax_error(Agent& agent, std::string_view message) {
+    return agent.throw_error(ErrorType::SyntaxError, message);
+}
+
+const FunctionCode& running_code(const Agent& agent) {
+    return agent.heap[code_of(agent.heap, agent.frame->registers[-1])];
+}
+
+const ParsedSource& source_of(const Agent& agent, Value info) {
+    return *agent.heap[Index<SourceCodeHeapData>(info)].parsed;
+}
+
+/// The environment where a sloppy eval makes its variables; 0: the global object. Its own scope is passed over.
+Slots variable_environment(const Agent& agent) {
+    for (Slots at = agent.frame->environment; at; at = outer_environment(agent.heap, at)) {
+        if (environment_kind(agent.heap, at) != EnvironmentKind::Named) continue;
+        const Value info = agent.heap.slots[at][1];
+        const ParsedSource& source = source_of(agent, info);
+        const syntax::Function& function = *source.functions[source.scopes[scope_of(info)].function];
+        if (function.kind == FunctionKind::Script || (function.kind == FunctionKind::Eval && !function.strict)) continue;
+        if (scope_of(info) == (function.body_scope ? function.body_scope : function.scope)) return at;
+    }
+    return {};
+}
+
+bool has_variable(const Agent& agent, Slots environment, std::string_view name, Value** place = nullptr) {
+    Value* slots = agent.heap.slots[environment];
+    const ParsedSource& source = source_of(agent, slots[1]);
+    for (const SymbolId id : source.scopes[scope_of(slots[1])].symbols) {
+        const syntax::Symbol& symbol = source.symbols[id];
+        if (symbol.home == Home::Stack || symbol.home == Home::Global || source.names.text(symbol.name) != name)
+            continue;
+        if (place) *place = slots + first_variable(true) + symbol.slot;
+        return true;
+    }
+    return false;
+}
+
+/// 9.1.1.4.15 CanDeclareGlobalVar, 9.1.1.4.16 CanDeclareGlobalFunction
+ThrowOr<bool> can_declare(Agent& agent, PropertyKey name, bool function, Gc gc) {
+    const Object global = agent.realm().global_object;
+    const auto existing = TRY(get_own_property(agent, global, name, gc));
+    if (!existing) return is_extensible(agent, agent.realm().global_object, gc);
+    if (!function || existing->configurable.value_or(false)) return true;
+    return existing->is_data() && existing->writable.value_or(false) && existing->enumerable.value_or(false);
+}
+
+}
+
+/// 16.1.7 GlobalDeclarationInstantiation and 19.2.1.3 EvalDeclarationInstantiation, up to the bindings themselves
+ThrowOr<void> declare_names(Agent& agent, Gc gc) {
+    const Scoped source_code(agent, running_code(agent).source);
+    const ParsedSource& source = *agent.heap[*source_code].parsed;
+    const syntax::Function& program = *source.program;
+    const bool eval = program.kind == FunctionKind::Eval;
+    const Slots variables = eval ? variable_environment(agent) : Slots();
+    RealmRecord& realm = agent.realm();
+    const auto is_lexical = [&](PropertyKey name) {
+        return position_of(agent.heap, agent.heap[realm.global_lexicals].shape, name).has_value();
+    };
+    const auto key_of = [&](const syntax::Symbol& symbol) {
+        return PropertyKey(name_string(agent, *source_code, symbol.name));
+    };
+    const auto each_global = [&](auto&& visit) -> ThrowOr<void> {
+        for (const SymbolId id : source.scopes[program.scope].symbols) {
+            const syntax::Symbol& symbol = source.symbols[id];
+            if (symbol.home == Home::Global) TRY(visit(symbol, key_of(symbol)));
+        }
+        return {};
+    };
+    const auto is_variable = [](const syntax::Symbol& symbol) {
+        return symbol.kind == SymbolKind::Var || symbol.kind == SymbolKind::Function;
+    };
+
+    TRY(each_global([&](const syntax::Symbol& symbol, PropertyKey name) -> ThrowOr<void> {
+        if (!is_variable(symbol)) {
+            const auto own = TRY(get_own_property(agent, realm.global_object, name, gc));
+            if (is_lexical(name) || (own && !own->configurable.value_or(false))) {
+                return throw_syntax_error(agent,
+                                          "Redeclaration of restricted global property '" + text(agent, name) + "'.");
+            }
+            return {};
+        }
+        if (!eval) {
+            if (is_lexical(name))
+                return throw_syntax_error(agent, "Redeclaration of lexical binding '" + text(agent, name) + "'.");
+            return {};
+        }
+        if (!variables && is_lexical(name))
+            return throw_syntax_error(agent, "Redeclaration of lexical declaration '" + text(agent, name) + "'");
+        const String key = key_text(agent, name);
+        const std::string_view words = text_of(agent, key);
+        for (Slots at = agent.frame->environment; at && at != variables; at = outer_environment(agent.heap, at)) {
+            if (environment_kind(agent.heap, at) != EnvironmentKind::Named) continue;
+            const Value info = agent.heap.slots[at][1];
+            if (&source_of(agent, info) == &source || source_of(agent, info).scopes[scope_of(info)].kind == ScopeKind::Catch)
+                continue;
+            if (has_variable(agent, at, words))
+                return throw_syntax_error(agent, "Redeclaration of variable '" + text(agent, name) + "'");
+        }
+        return {};
+    }));
+    if (!variables) {
+        TRY(each_global([&](const syntax::Symbol& symbol, PropertyKey name) -> ThrowOr<void> {
+            if (!is_variable(symbol)) return {};
+            const bool function = symbol.kind == SymbolKind::Function;
+            if (TRY(can_declare(agent, name, function, gc))) return {};
+            return agent.throw_type_error(std::string("Cannot declare global ") + (function ? "function" : "variable") +
+                                          " '" + text(agent, name) + "'.");
+        }));
+    }
+    return each_global([&](const syntax::Symbol& symbol, PropertyKey name) -> ThrowOr<void> {
+        if (is_variable(symbol)) return {};
+        add_property(agent, realm.global_lexicals, name, Value(),
+                     symbol.kind == SymbolKind::Const ? Enumerable : Enumerable | Writable);
+        return {};
+    });
+}
+
+namespace {
+
+/// The object that holds what sloppy evals have declared in an environment.
+Object eval_variables(Agent& agent, Slots environment) {
+    if (!agent.heap.slots[environment][2]) {
+        const Object made = create_object_with_prototype(agent, null);
+        agent.heap.slots[environment][2] = made;
+    }
+    return Object(agent.heap.slots[environment][2]);
+}
+
+}
+
+/// 9.1.1.4.18 CreateGlobalFunctionBinding, or a function's variable
+ThrowOr<void> declare_function(Agent& agent, PropertyKey name, Value function, Gc gc) {
+    const bool eval = running_code(agent).node->kind == FunctionKind::Eval;
+    if (const Slots variables = eval ? variable_environment(agent) : Slots()) {
+        const String key = key_text(agent, name);
+        Value* place = nullptr;
+        if (has_variable(agent, variables, text_of(agent, key), &place)) {
+            *place = function;
+            return {};
+        }
+        return CreateDataPropertyOrThrow(agent, eval_variables(agent, variables), name, function, gc);
+    }
+    const Scoped kept(agent, function);
+    const auto existing = TRY(get_own_property(agent, agent.realm().global_object, name, gc));
+    PropertyDescriptor descriptor;
+    descriptor.value = *kept;
+    if (!existing || existing->configurable.value_or(false)) {
+        descriptor.writable = descriptor.enumerable = true;
+        descriptor.configurable = eval;
+    }
+    TRY(DefinePropertyOrThrow(agent, agent.realm().global_object, name, descriptor, gc));
+    return Set(agent, agent.realm().global_object, name, *kept, OnRefusal::Ignore, gc);
+}
+
+/// 9.1.1.4.17 CreateGlobalVarBinding, or a function's variable
+ThrowOr<void> declare_var(Agent& agent, PropertyKey name, Gc gc) {
+    const bool eval = running_code(agent).node->kind == FunctionKind::Eval;
+    if (const Slots variables = eval ? variable_environment(agent) : Slots()) {
+        const String key = key_text(agent, name);
+        if (has_variable(agent, variables, text_of(agent, key))) return {};
+        const Object object = eval_variables(agent, variables);
+        if (lookup_own(agent, object, name).kind != PropertySlot::Absent) return {};
+        return CreateDataPropertyOrThrow(agent, object, name, undefined, gc);
+    }
+    if (TRY(HasOwnProperty(agent, agent.realm().global_object, name, gc))) return {};
+    if (!TRY(is_extensible(agent, agent.realm().global_object, gc))) return {};
+    PropertyDescriptor descriptor = PropertyDescriptor::data(undefined);
+    descriptor.configurable = eval;
+    return DefinePropertyOrThrow(agent, agent.realm().global_object, name, descriptor, gc);
+}
+
+// --- Scripts and eval
+
+namespace {
+
+Threw throw_diagnostic(Agent& agent, const ParsedSource& source, std::string_view before) {
+    const std::string& message = source.diagnostics.front().message;
+    if (message == "Maximum call stack size exceeded") return agent.throw_range_error(message);
+    return throw_syntax_error(agent, std::string(before) + message);
+}
+
+/// The first of the functions around a direct eval that isn't an arrow, and the private names on the way.
+syntax::EvalContext context_of(const Agent& agent) {
+    syntax::EvalContext context{.direct = true};
+    bool found = false;
+    for (Slots at = agent.frame->environment; at; at = outer_environment(agent.heap, at)) {
+        if (environment_kind(agent.heap, at) != EnvironmentKind::Named) continue;
+        const Value info = agent.heap.slots[at][1];
+        const ParsedSource& source = source_of(agent, info);
+        const Scope& scope = source.scopes[scope_of(info)];
+        for (const SymbolId id : scope.symbols) {
+            if (source.symbols[id].kind == SymbolKind::PrivateName)
+                context.private_names.push_back(source.names.text(source.symbols[id].name));
+        }
+        const FunctionKind kind = source.functions[scope.function]->kind;
+        if (found || kind == FunctionKind::Arrow || kind == FunctionKind::Eval) continue;
+        found = true;
+        context.in_function = kind > FunctionKind::Eval;
+        context.in_method = kind > FunctionKind::Arrow;
+        context.in_derived_constructor = kind == FunctionKind::DerivedConstructor;
+        context.in_field = kind == FunctionKind::Fields;
+    }
+    return context;
+}
+
+}
+
+Index<FunctionCode> add_source(Agent& agent, std::shared_ptr<const ParsedSource> parsed, std::string name,
+                               Index<RealmRecord> realm, Word module) {
+    SourceCodeHeapData source;
+    source.parsed = std::move(parsed);
+    source.name = std::move(name);
+    source.realm = realm;
+    source.module = module;
+    const syntax::Function* program = source.parsed->program;
+    const Index<SourceCodeHeapData> index = agent.heap.make(std::move(source));
+    return agent.heap.make(FunctionCode{.source = index, .node = program});
+}
+
+/// 19.2.1.1 PerformEval
+ThrowOr<> PerformEval(Agent& agent, Value x, bool strict_caller, bool direct, Gc gc) {
+    if (!x.is_string()) return x;
+    TRY(agent.host.ensure_can_compile_strings(agent));
+    syntax::ParseOptions options{.goal = syntax::Goal::Eval, .strict = strict_caller, .stack_limit = agent.native_stack_limit};
+    if (direct) options.eval = context_of(agent);
+    const String code(x);
+    std::shared_ptr<const ParsedSource> parsed = syntax::parse(text_of(agent, code), options);
+    if (!parsed->diagnostics.empty()) return throw_diagnostic(agent, *parsed, "Invalid eval source text: ");
+    const Word module = direct ? agent.heap[running_code(agent).source].module : Word();
+    const Index<FunctionCode> program = add_source(agent, std::move(parsed), "eval", realm_index(agent), module);
+    const Slots environment = direct ? agent.frame->environment : Slots();
+    return run_program(agent, program, environment, agent.realm().global_object, gc);
+}
+
+ThrowOr<> direct_eval(Agent& agent, Value* base, std::uint32_t count, bool strict, Gc gc) {
+    if (*base != agent.realm()[Intrinsic::eval]) return call_on_stack(agent, base, count, gc);
+    return count ? PerformEval(agent, base[2], strict, true, gc) : ThrowOr<>(undefined);
+}
+
+ThrowOr<> evaluate_script(Agent& agent, std::string_view code, std::string name, Gc gc) {
+    std::shared_ptr<const ParsedSource> parsed =
+        syntax::parse(code, {.goal = syntax::Goal::Script, .stack_limit = agent.native_stack_limit});
+    if (!parsed->diagnostics.empty()) return throw_diagnostic(agent, *parsed, "");
+    const Index<FunctionCode> program =
+        add_source(agent, std::move(parsed), std::move(name), realm_index(agent), Word());
+    return run_program(agent, program, Slots(), agent.realm().global_object, gc);
+}
+
+Index<RealmRecord> realm_index(Agent& agent) {
+    const RealmRecord& realm = agent.realm();
+    return *std::ranges::find_if(agent.realms, [&](Index<RealmRecord> each) { return &agent.heap[each] == &realm; });
+}
+
+}

@@ -1,0 +1,122 @@
+#include "engine/bytecode/interpreter.h"
+
+#include "engine/bytecode/operations.h"
+#include "engine/bytecode/operators.h"
+#include "engine/execution/promise.h"
+#include "engine/objects/array.h"
+#include "engine/objects/lookup.h"
+
+namespace quor {
+
+// The loop keeps six values in the processor's saved registers: ip, registers, constants, result, frame and agent. So
+// - nothing takes the address of one of them, not even in a rare handler;
+// - whatever doesn't fit a few lines is a function of its own (operations.h);
+// - before such a call that may throw, run script or collect, the frame gets the ip (SAVE).
+//
+// The handlers stand in handlers/*.inc, by family. They end in one of
+//   NEXT(units)  goes on behind the instruction, whose units are its own one and those of its sites
+//   SAFE(units)  the same behind whatever may have allocated: here collections start
+//   JUMP(target)
+
+#define SAVE() frame->ip = ip + 1
+#define A registers[ip->a]
+#define B registers[ip->b]
+#define C registers[ip->c]
+#define WIDE ip->wide()
+#define KEY PropertyKey(constants[ip->c])
+#define NAME PropertyKey(constants[ip->wide()])
+#define SITE(number) reinterpret_cast<Site*>(const_cast<Instruction*>(ip + 1 + (number)))
+
+#ifdef QUILLMERE_CHECKED
+#define DISPATCH() goto step
+#else
+#define DISPATCH() goto* labels[ip->opcode]
+#endif
+#define NEXT(units)    \
+    do {               \
+        ip += (units); \
+        DISPATCH();    \
+    } while (false)
+#define SAFE(units)     \
+    do {                \
+        ip += (units);  \
+        goto safepoint; \
+    } while (false)
+#define JUMP(target)                                      \
+    do {                                                  \
+        ip = frame->code->instructions.data() + (target); \
+        DISPATCH();                                       \
+    } while (false)
+
+/// The result becomes what an operation answers, which may throw.
+#define RESULT(...)                              \
+    do {                                         \
+        SAVE();                                  \
+        const ThrowOr<> answer_ = (__VA_ARGS__); \
+        if (answer_.threw()) [[unlikely]]        \
+            goto throwing;                       \
+        result = answer_.take();                 \
+    } while (false)
+/// An operation without a value. The result stays; meanwhile the frame keeps it.
+#define EFFECT(...)                                  \
+    do {                                             \
+        SAVE();                                      \
+        frame->result = result;                      \
+        const ThrowOr<void> answer_ = (__VA_ARGS__); \
+        if (answer_.threw()) [[unlikely]]            \
+            goto throwing;                           \
+        result = frame->result;                      \
+    } while (false)
+
+ThrowOr<> run(Agent& agent, Value result, Gc gc) {
+    static const void* const labels[] = {
+#define OP(name, ...) &&name,
+#include "engine/bytecode/opcodes.def"
+    };
+
+    Frame* frame = agent.frame;
+    Value* registers;
+    const Instruction* ip;
+    const Value* constants;
+
+enter:
+    registers = frame->registers;
+    ip = frame->ip;
+    constants = frame->code->constants.data();
+
+safepoint:
+    if (agent.heap.collection_due()) [[unlikely]] {
+        frame->ip = ip;
+        frame->result = result;
+        collect_if_wanted(agent);
+        result = frame->result;
+    }
+    DISPATCH();
+
+#ifdef QUILLMERE_CHECKED
+step:
+    if (agent.stress) {
+        frame->ip = ip;
+        frame->result = result;
+        stress(agent);
+        result = frame->result;
+    }
+    goto* labels[ip->opcode];
+#endif
+
+throwing:
+    frame = unwind(agent);
+    if (!frame) return Threw{};
+    result = std::exchange(agent.thrown, {});
+    goto enter;
+
+#include "engine/bytecode/handlers/arithmetic.inc"
+#include "engine/bytecode/handlers/calls.inc"
+#include "engine/bytecode/handlers/control.inc"
+#include "engine/bytecode/handlers/making.inc"
+#include "engine/bytecode/handlers/names.inc"
+#include "engine/bytecode/handlers/properties.inc"
+#include "engine/bytecode/handlers/suspension.inc"
+}
+
+}

@@ -1,0 +1,282 @@
+// The iterator records of scripts: three registers with iterator, next method and state. See operations.h.
+
+#include "engine/execution/iteration.h"
+
+#include <unordered_set>
+
+#include "engine/bytecode/operations.h"
+#include "engine/execution/promise.h"
+#include "engine/objects/array.h"
+
+namespace quor {
+
+namespace {
+
+constexpr Value active = undefined, spent = null;
+// for await only: over a sync iterator; and while the result of next() is awaited.
+constexpr Value from_sync = boolean(true), stepping = boolean(false), stepping_from_sync = Value::integer(0);
+
+bool is_array_walk(const Value* record) { return record[2].is_integer() && !record[1]; }
+
+void begin(Value* record, Value iterator, Value next, Value state) {
+    record[0] = iterator;
+    record[1] = next;
+    record[2] = state;
+}
+
+}
+
+ThrowOr<void> begin_iteration(Agent& agent, Value* record, Value iterable, Gc gc) {
+    begin(record, undefined, undefined, spent);
+    const IteratorRecord made = TRY(GetIterator(agent, iterable, gc));
+    if (made.next.is_integer()) {
+        begin(record, made.iterator, Value(), made.next);
+    } else {
+        begin(record, made.iterator, made.next, active);
+    }
+    return {};
+}
+
+// --- for-in
+
+namespace {
+
+/// Whether a prototype chain has no enumerable key with a text, as usual.
+bool is_quiet(const Agent& agent, Value object) {
+    for (; object && object.is_object(); object = ordinary_prototype(agent, Object(object))) {
+        if (object.tag() != Tag::Object && !(object.is_function_kind() || object.tag() == Tag::Array)) return false;
+        const auto record = object.tag() == Tag::Object
+                                ? Index<ObjectRecord>(object)
+                                : *static_cast<const Index<ObjectRecord>*>(agent.heap.record_address(object));
+        if (object.tag() == Tag::Array && agent.heap[Index<ArrayHeapData>(object)].length) return false;
+        if (!record) continue;
+        const ObjectShape& shape = agent.heap[agent.heap[record].shape];
+        if (!shape.keys) continue;
+        const KeyList& list = agent.heap[shape.keys];
+        for (std::uint32_t i = 0; i < shape.length; ++i) {
+            if (list.attributes[i] & Enumerable && list.keys[i] && !list.keys[i].is_symbol()) return false;
+        }
+    }
+    return true;
+}
+
+/// Appends an object's keys to those of the objects before it, except what these have too.
+ThrowOr<void> add_keys(Agent& agent, Value* record, Gc gc) {
+    const std::vector<PropertyKey> keys = TRY(own_property_keys(agent, Object(record[0]), gc));
+    const std::span<const Value> known = plain_slots(agent, Object(record[1]));
+    const std::unordered_set<std::uint64_t> seen = [&] {
+        std::unordered_set<std::uint64_t> words;
+        for (const Value key : known) words.insert(key.bits());
+        return words;
+    }();
+    for (const PropertyKey key : keys) {
+        if (!key.is_symbol() && (seen.empty() || !seen.contains(key.bits())))
+            push_element(agent, Object(record[1]), key.value());
+    }
+    return {};
+}
+
+ThrowOr<> next_key(Agent& agent, Value* record, Gc gc) {
+    for (;;) {
+        const auto index = static_cast<std::size_t>(record[2].as_integer());
+        const std::span<Value> keys = plain_slots(agent, Object(record[1]));
+        if (index == keys.size()) {
+            const Value prototype = TRY(get_prototype_of(agent, Object(record[0]), gc));
+            if (prototype.is_null() || is_quiet(agent, prototype)) return finished;
+            record[0] = prototype;
+            TRY(add_keys(agent, record, gc));
+            continue;
+        }
+        record[2] = Value::integer(static_cast<std::int64_t>(index) + 1);
+        const PropertyKey key(keys[index]);
+        const PropertySlot slot = lookup_own(agent, Object(record[0]), key);
+        bool exists = slot.kind != PropertySlot::Absent, enumerable = slot.attributes & Enumerable;
+        if (slot.kind == PropertySlot::Exotic) {
+            const auto descriptor = TRY(get_own_property(agent, Object(record[0]), key, gc));
+            exists = descriptor.has_value(), enumerable = exists && descriptor->enumerable.value_or(false);
+        }
+        const std::span<Value> now = plain_slots(agent, Object(record[1]));
+        if (!exists) now[index] = null;  // deleted: a prototype may still show it
+        if (enumerable && exists) return key_text(agent, PropertyKey(now[index]));
+    }
+}
+
+}
+
+ThrowOr<void> begin_enumeration(Agent& agent, Value* record, Value value, Gc gc) {
+    begin(record, undefined, undefined, spent);
+    if (value.is_nullish()) return {};
+    const Object object = TRY(ToObject(agent, value));
+    begin(record, object, create_array(agent), Value::integer(0));
+    return add_keys(agent, record, gc);
+}
+
+// --- Steps
+
+ThrowOr<> step_iteration(Agent& agent, Value* record, Gc gc) {
+    const Value state = std::exchange(record[2], spent);  // unless a value arrives
+    if (state == spent) return finished;
+    if (state.is_integer()) {
+        if (record[1]) {
+            record[2] = state;
+            const ThrowOr<> key = next_key(agent, record, gc);
+            if (key.threw() || key.take() == finished) record[2] = spent;
+            return key;
+        }
+        const Value element = TRY(step_array(agent, Object(record[0]), std::uint64_t(state.as_integer()), gc));
+        if (element != finished) record[2] = Value::integer(state.as_integer() + 1);
+        return element;
+    }
+    const Value value = TRY(step_iterator(agent, record[0], record[1], gc));
+    if (value != finished) record[2] = active;
+    return value;
+}
+
+ThrowOr<> step_for_pattern(Agent& agent, Value* record, Gc gc) {
+    const Value value = TRY(step_iteration(agent, record, gc));
+    return value == finished ? undefined : value;
+}
+
+ThrowOr<> rest_of_iteration(Agent& agent, Value* record, Gc gc) {
+    const Scoped rest(agent, create_array(agent));
+    for (;;) {
+        const Value value = TRY(step_iteration(agent, record, gc));
+        if (value == finished) return *rest;
+        push_element(agent, *rest, value);
+    }
+}
+
+ThrowOr<void> end_iteration(Agent& agent, Value* record, Gc gc) {
+    const Value state = std::exchange(record[2], spent);
+    if (state == spent || (state.is_integer() && record[1])) return {};
+    return close_iterator(agent, record[0], state.is_integer(), gc);
+}
+
+ThrowOr<void> end_iteration_quietly(Agent& agent, Value* record, Gc gc) {
+    const KeepThrown kept(agent);
+    (void)end_iteration(agent, record, gc);
+    return {};
+}
+
+// --- for await
+
+namespace {
+
+Value rejected(Agent& agent) {
+    const Object promise = create_promise(agent);
+    reject_promise(agent, capability_of(promise), std::exchange(agent.thrown, {}));
+    return promise;
+}
+
+ThrowOr<> unwrap_value(Agent& agent, Value, Arguments arguments, Gc) {
+    const Value done = agent.heap[Index<BuiltinFunctionHeapData>(agent.running_function())].data;
+    return create_iterator_result(agent, arguments[0], done.as_boolean());
+}
+ThrowOr<> close_and_throw(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const Value iterator = agent.heap[Index<BuiltinFunctionHeapData>(agent.running_function())].data;
+    (void)agent.throw_value(arguments[0]);
+    const KeepThrown kept(agent);
+    (void)close_iterator(agent, iterator, false, gc);
+    return Threw{};
+}
+
+/// 27.1.6.4 AsyncFromSyncIteratorContinuation: the promise of an iterator result. `closes`: a rejected value closes the
+/// iterator.
+Value promise_result(Agent& agent, Value iterator_, Value value_, bool done, bool closes, Gc gc) {
+    const Scoped iterator(agent, iterator_);
+    const ThrowOr<Object> wrapped = PromiseResolve(agent, value_, gc);
+    if (wrapped.threw()) {
+        if (!done && closes) {
+            const KeepThrown kept(agent);
+            (void)close_iterator(agent, *iterator, false, gc);
+        }
+        return rejected(agent);
+    }
+    const Object result = create_promise(agent);
+    PromiseReactionRecord reaction;
+    reaction.capability = capability_of(result);
+    reaction.on_fulfilled = create_builtin_function(agent, unwrap_value, 1, String(), boolean(done));
+    if (!done && closes)
+        reaction.on_rejected = create_builtin_function(agent, close_and_throw, 1, String(), *iterator);
+    perform_then(agent, wrapped.take(), reaction);
+    return result;
+}
+
+Value continue_from_sync(Agent& agent, Value iterator_, Value answer, bool closes, const char* not_object, Gc gc) {
+    const Scoped iterator(agent, iterator_);
+    const auto read = [&]() -> ThrowOr<> {
+        if (!answer.is_object()) return agent.throw_type_error(not_object);
+        const Scoped result(agent, Object(answer));
+        const bool done = ToBoolean(agent, TRY(Get(agent, *result, "done", gc)));
+        const Value value = TRY(Get(agent, *result, "value", gc));
+        return promise_result(agent, *iterator, value, done, closes, gc);
+    };
+    const ThrowOr<> promise = read();
+    return promise.threw() ? rejected(agent) : promise.take();
+}
+
+}
+
+ThrowOr<void> begin_async_iteration(Agent& agent, Value* record, Value iterable, Gc gc) {
+    begin(record, iterable, undefined, spent);
+    const Value method = TRY(GetMethod(agent, iterable, WellKnownSymbol::AsyncIterator, gc));
+    if (!method.is_undefined()) {
+        const IteratorRecord made = TRY(GetIteratorFromMethod(agent, record[0], method, gc));
+        begin(record, made.iterator, made.next, active);
+        return {};
+    }
+    const Value sync = TRY(GetMethod(agent, record[0], WellKnownSymbol::Iterator, gc));
+    if (sync.is_undefined()) return agent.throw_type_error("Iterator method cannot be undefined");
+    const IteratorRecord made = TRY(GetIteratorFromMethod(agent, record[0], sync, gc));
+    begin(record, made.iterator, made.next, from_sync);
+    return {};
+}
+
+ThrowOr<> call_iterator(Agent& agent, Value* record, Resume how, Value value, Gc gc) {
+    const Value state = record[2];
+    if (state.is_integer() && !record[1] && how == Resume::Next) {  // an Array
+        const Value element = TRY(step_array(agent, Object(record[0]), std::uint64_t(state.as_integer()), gc));
+        record[2] = Value::integer(state.as_integer() + 1);
+        return create_iterator_result(agent, element == finished ? undefined : element, element == finished);
+    }
+    const Scoped argument(agent, value);
+    Value method = record[1];
+    if (how != Resume::Next) {
+        const Value holder =
+            state.is_integer() ? Value(agent.realm()[Intrinsic::ArrayIteratorPrototype]) : record[0];
+        const PropertyKey name = how == Resume::Throw ? PropertyKey("throw") : PropertyKey("return");
+        const ThrowOr<> found = GetMethod(agent, holder, name, gc);
+        if (found.threw()) return state == from_sync ? ThrowOr<>(rejected(agent)) : found;
+        method = found.take();
+        if (method.is_undefined()) return finished;
+    }
+    const ThrowOr<> answer =
+        Call(agent, method, record[0], std::span<const Value>(&*argument, *argument ? 1 : 0), gc);
+    if (state != from_sync) return answer;
+    if (answer.threw()) return rejected(agent);
+    const char* not_object = how == Resume::Next    ? "The iterator result was not an object"
+                             : how == Resume::Throw ? "Iterator protocol violation: throw method returned non-object value"
+                                                    : "Iterator protocol violation: return method returned non-object value";
+    return continue_from_sync(agent, record[0], answer.take(), how != Resume::Return, not_object, gc);
+}
+
+ThrowOr<> call_async_next(Agent& agent, Value* record, Gc gc) {
+    const ThrowOr<> answer = call_iterator(agent, record, Resume::Next, Value(), gc);
+    record[2] = record[2] == active ? stepping : stepping_from_sync;
+    return answer;
+}
+
+ThrowOr<> read_async_result(Agent& agent, Value* record, Value result, Gc gc) {
+    const Value value = TRY(read_result(agent, result, gc));
+    if (value != finished) record[2] = record[2] == stepping ? active : from_sync;
+    return value;
+}
+
+ThrowOr<> call_async_return(Agent& agent, Value* record, Gc gc) {
+    if (record[2] != active && record[2] != from_sync) return finished;
+    const ThrowOr<> answer = call_iterator(agent, record, Resume::Return, Value(), gc);
+    record[2] = spent;
+    return answer;
+}
+
+}

@@ -1,0 +1,113 @@
+#include "engine/bytecode/operations.h"
+#include "engine/objects/array.h"
+#include "engine/objects/regexp.h"
+
+namespace quor {
+
+Value create_literal(Agent& agent, Value shape) {
+    const Index<ObjectShape> start =
+        shape.is_undefined() ? agent.realm().object_shape : Index<ObjectShape>(shape);
+    return Value(make_object(agent, start).word());
+}
+
+Value create_array_for(Agent& agent, std::uint32_t count) {
+    const Object array = create_array(agent);
+    if (count) {
+        ArrayHeapData& record = agent.heap.edit(Index<ArrayHeapData>(array));
+        record.slots = agent.heap.make_slots(count);
+        record.elements = agent.heap.slots[record.slots];
+        record.capacity = static_cast<std::uint32_t>(agent.heap.slots.capacity(record.slots));
+    }
+    return array;
+}
+
+void push_hole(Agent& agent, Object array) {
+    push_element(agent, array, undefined);
+    ArrayHeapData& record = agent.heap.edit(Index<ArrayHeapData>(array));
+    record.elements[record.stored - 1] = {};
+    record.maybe_holes = true;
+}
+
+/// 13.2.8.4 GetTemplateObject
+ThrowOr<> create_template_object(Agent& agent, Value* constants, std::uint32_t count, Gc gc) {
+    const Object raw = create_array(agent, {constants + 1 + count, count});
+    const Object cooked = create_array(agent, {constants + 1, count});
+    add_property(agent, backing_object(agent, cooked), "raw", raw, 0);
+    *constants = cooked;
+    for (const Object array : {raw, cooked}) MUST(SetIntegrityLevel(agent, array, Integrity::Frozen, gc));
+    return cooked;
+}
+
+ThrowOr<void> array_append(Agent& agent, Value* array, Value iterable, Gc gc) {
+    // The three registers behind the array are free: the iterator record goes there.
+    const Scoped source(agent, iterable);
+    Value* record = top_of_stack(agent);
+    if (!extend_stacks(agent, agent.frame, record + 3)) return Threw{};
+    Value* before = std::exchange(agent.stack_top, record + 3);
+    const auto append = [&]() -> ThrowOr<void> {
+        TRY(begin_iteration(agent, record, *source, gc));
+        for (;;) {
+            const Value value = TRY(step_iteration(agent, record, gc));
+            if (value == finished) return {};
+            push_element(agent, Object(*array), value);
+        }
+    };
+    const ThrowOr<void> result = append();
+    agent.stack_top = before;
+    return result;
+}
+
+ThrowOr<void> define_element(Agent& agent, Value object, Value key, Value value, Gc gc) {
+    return CreateDataPropertyOrThrow(agent, Object(object), PropertyKey(key), value, gc);
+}
+
+ThrowOr<void> name_function(Agent& agent, Value function, Value key, std::uint32_t prefix, Gc) {
+    const PropertyKey name(key);
+    std::string text = prefix == 1 ? "get " : prefix == 2 ? "set " : "";
+    if (name.is_symbol()) {
+        const Value description = agent.heap[Index<SymbolHeapData>(key)].description;
+        if (description.is_string()) {
+            const String part(description);
+            text.append("[").append(text_of(agent, part)).append("]");
+        }
+    } else {
+        const String part = key_text(agent, name);
+        text.append(text_of(agent, part));
+    }
+    parts_of(agent, function).name = make_string(agent, text);
+    return {};
+}
+
+ThrowOr<void> define_method(Agent& agent, Value object, Value key, Value function, std::uint32_t kind, Gc gc) {
+    const std::uint32_t type = kind & 3;
+    TRY(name_function(agent, function, key, type, gc));
+    const syntax::Function& node = *agent.heap[code_of(agent.heap, function)].node;
+    if (node.uses_super_property || node.has_direct_eval)
+        parts_of(agent, function).home_object = Object(object);
+    PropertyDescriptor descriptor;
+    descriptor.enumerable = !(kind & 4);
+    descriptor.configurable = true;
+    if (type == 0) {
+        descriptor.value = function;
+        descriptor.writable = true;
+    } else {
+        (type == 1 ? descriptor.getter : descriptor.setter) = function;
+    }
+    return DefinePropertyOrThrow(agent, Object(object), PropertyKey(key), descriptor, gc);
+}
+
+void set_literal_prototype(Agent& agent, Object object, Value prototype) {
+    if (!prototype.is_object() && !prototype.is_null()) return;
+    set_prototype(agent, Index<ObjectRecord>(object), prototype.is_null() ? Value() : prototype);
+}
+
+ThrowOr<> copy_rest(Agent& agent, Value* source, std::uint32_t count, Gc gc) {
+    const Scoped rest(agent, create_object(agent));
+    std::vector<PropertyKey> without;
+    for (std::uint32_t i = 1; i <= count; ++i) without.push_back(PropertyKey(source[i]));
+    const ScopedList<PropertyKey> excluded(agent, std::move(without));
+    TRY(CopyDataProperties(agent, *rest, *source, excluded.span(), gc));
+    return *rest;
+}
+
+}

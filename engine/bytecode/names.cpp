@@ -1,0 +1,328 @@
+// Names that are looked up while the code runs: globals, and whatever a `with` or a sloppy direct eval may bind.
+
+#include "engine/bytecode/operations.h"
+
+namespace quor {
+
+namespace {
+
+std::string text(Agent& agent, PropertyKey name) { return to_utf8(agent, key_text(agent, name)); }
+
+Threw throw_reference_error(Agent& agent, std::string_view before, PropertyKey name, std::string_view behind) {
+    return agent.throw_error(ErrorType::ReferenceError,
+                             std::string(before).append(text(agent, name)).append(behind));
+}
+
+/// What a name is bound to.
+struct Binding {
+    enum Kind : std::uint8_t {
+        Unbound,
+        Variable,  // `place` in an environment
+        Property,  // of `object`: of a `with`, or what a sloppy eval has declared
+        Global,
+    } kind = Unbound;
+    bool with = false;
+    bool constant = false, silent = false;  // silent: assignments are ignored in sloppy code
+    Slots environment;
+    std::uint32_t slot = 0;
+    Object object;
+};
+
+const syntax::Symbol* find_symbol(const Agent& agent, Value info, std::string_view name) {
+    const syntax::ParsedSource& source = *agent.heap[Index<SourceCodeHeapData>(info)].parsed;
+    for (const syntax::SymbolId id : source.scopes[scope_of(info)].symbols) {
+        const syntax::Symbol& symbol = source.symbols[id];
+        if (symbol.home != syntax::Home::Stack && symbol.home != syntax::Home::Global &&
+            source.names.text(symbol.name) == name) {
+            return &symbol;
+        }
+    }
+    return nullptr;
+}
+
+/// 9.1.1.2.1 HasBinding of a `with` environment
+ThrowOr<bool> with_has(Agent& agent, Object object, PropertyKey name, Gc gc) {
+    const Scoped kept(agent, object);
+    if (!TRY(HasProperty(agent, object, name, gc))) return false;
+    const Value hidden = TRY(Get(agent, *kept, WellKnownSymbol::Unscopables, gc));
+    if (!hidden.is_object()) return true;
+    return !ToBoolean(agent, TRY(Get(agent, Object(hidden), name, gc)));
+}
+
+ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name, Gc gc) {
+    const Scoped outermost(agent, Value(Tag::Environment, environment.number()));
+    std::string name_text;
+    for (; environment; environment = outer_environment(agent.heap, environment)) {
+        const Value* slots = agent.heap.slots[environment];
+        const EnvironmentKind kind = environment_kind(agent.heap, environment);
+        if (kind == EnvironmentKind::Plain) continue;
+        if (kind == EnvironmentKind::With) {
+            if (!TRY(with_has(agent, Object(slots[1]), name, gc))) continue;
+            return Binding{.kind = Binding::Property, .with = true, .object = Object(agent.heap.slots[environment][1])};
+        }
+        if (name_text.empty()) {
+            const String key = key_text(agent, name);
+            name_text = text_of(agent, key);
+        }
+        if (const syntax::Symbol* symbol = find_symbol(agent, slots[1], name_text)) {
+            const bool self = symbol->kind == syntax::SymbolKind::FunctionSelf;
+            const bool constant = symbol->kind == syntax::SymbolKind::Const ||
+                                  symbol->kind == syntax::SymbolKind::ClassSelf ||
+                                  symbol->kind == syntax::SymbolKind::Import || self;
+            return Binding{.kind = Binding::Variable,
+                           .constant = constant,
+                           .silent = self,
+                           .environment = environment,
+                           .slot = first_variable(true) + symbol->slot};
+        }
+        if (slots[2] && lookup_own(agent, Object(slots[2]), name).kind != PropertySlot::Absent)
+            return Binding{.kind = Binding::Property, .object = Object(slots[2])};
+    }
+    return Binding{.kind = Binding::Global};
+}
+
+Value& place_of(Agent& agent, const Binding& binding) { return agent.heap.slots[binding.environment][binding.slot]; }
+
+ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, bool or_undefined, Gc gc) {
+    switch (binding.kind) {
+        case Binding::Variable: {
+            Value value = place_of(agent, binding);
+            if (value.tag() == Tag::Environment)  // an import
+                value = agent.heap.slots[Slots(value.index())][imported_slot(value)];
+            if (!value) return throw_uninitialised(agent, name);
+            return value;
+        }
+        case Binding::Property: return Get(agent, binding.object, name, gc);
+        default: break;
+    }
+    // Outside of all functions.
+    const String key = key_text(agent, name);
+    const std::string_view hidden = text_of(agent, key);
+    if (hidden == "this") {
+        const Frame& frame = *agent.frame;
+        const Word module = frame.code ? agent.heap[agent.heap[code_of(agent.heap, frame.registers[-1])].source].module
+                                       : Word();
+        return module ? undefined : Value(agent.realm().global_object);
+    }
+    if (hidden == "new.target") return undefined;
+    return get_global(agent, agent.realm(), name, or_undefined, gc);
+}
+
+ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey name, Value value, bool strict, Gc gc) {
+    switch (binding.kind) {
+        case Binding::Variable: {
+            Value& place = place_of(agent, binding);
+            if (!place) return throw_reference_error(agent, "Identifier '", name, "' has not been initialized.");
+            if (binding.constant) {
+                if (binding.silent && !strict) return {};
+                throw_constant_assignment(agent, name);
+                return Threw{};
+            }
+            place = value;
+            return {};
+        }
+        case Binding::Property: {
+            const Scoped object(agent, binding.object);
+            const Scoped kept(agent, value);
+            if (binding.with) {  // 9.1.1.2.5 SetMutableBinding: it may be gone by now
+                const bool exists = TRY(HasProperty(agent, *object, name, gc));
+                if (!exists && strict)
+                    return throw_reference_error(agent, "Property '", name, "' does not exist in object.");
+            }
+            if (TRY(set(agent, *object, name, *kept, *object, gc)) || !strict) return {};
+            return agent.throw_type_error("Could not set property '" + text(agent, name) + "'.");
+        }
+        default: return put_global(agent, agent.realm(), name, value, strict, gc);
+    }
+}
+
+bool is_strict(const Agent& agent) {
+    return agent.heap[code_of(agent.heap, agent.frame->registers[-1])].node->strict;
+}
+
+}
+
+Threw throw_uninitialised(Agent& agent, PropertyKey name) {
+    return throw_reference_error(agent, "Could not get value of binding '", name, "': binding is uninitialized.");
+}
+void throw_constant_assignment(Agent& agent, PropertyKey name) {
+    (void)agent.throw_type_error("invalid assignment to const '" + text(agent, name) + "'");
+}
+void throw_constant_error(Agent& agent, ErrorType type, Value message) {
+    const String words(message);
+    (void)agent.throw_error(type, text_of(agent, words));
+}
+
+// --- Globals: first the top-level let, const and class of all scripts, then the global object
+
+ThrowOr<> get_global(Agent& agent, RealmRecord& realm, PropertyKey name, bool or_undefined, Gc gc) {
+    Site site;
+    (void)realm;
+    return get_global_at(agent, name, or_undefined, site, gc);
+}
+
+ThrowOr<> get_global_at(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc) {
+    RealmRecord& realm = agent.realm();
+    const ObjectRecord& lexicals = agent.heap[realm.global_lexicals];
+    if (const auto position = position_of(agent.heap, lexicals.shape, name)) {
+        const Value value = agent.heap.slots[lexicals.slots][*position];
+        if (!value) return throw_uninitialised(agent, name);
+        site = {realm.global_epoch, *position << 1 | 1};
+        return value;
+    }
+    const PropertySlot found = lookup(agent, realm.global_object, name);
+    if (found.kind == PropertySlot::Absent) {
+        if (or_undefined) return undefined;
+        return throw_reference_error(agent, "Cannot access undeclared variable '", name, "'.");
+    }
+    if (found.kind == PropertySlot::Data) {
+        if (found.stored && found.holder == realm.global_object) site = {realm.global_epoch, found.slot << 1};
+        return found.value;
+    }
+    return Get(agent, realm.global_object, name, gc);
+}
+
+ThrowOr<void> put_global(Agent& agent, RealmRecord& realm, PropertyKey name, Value value, bool strict, Gc gc) {
+    Site site;
+    (void)realm;
+    return put_global_at(agent, name, value, strict, site, gc);
+}
+
+ThrowOr<void> put_global_at(Agent& agent, PropertyKey name, Value value, bool strict, Site& site, Gc gc) {
+    RealmRecord& realm = agent.realm();
+    const ObjectRecord& lexicals = agent.heap[realm.global_lexicals];
+    if (const auto position = position_of(agent.heap, lexicals.shape, name)) {
+        Value& place = agent.heap.slots[lexicals.slots][*position];
+        if (!place) return throw_reference_error(agent, "Identifier '", name, "' has not been initialized.");
+        if (!(attributes_at(agent.heap, lexicals.shape, *position) & Writable)) {
+            throw_constant_assignment(agent, name);
+            return Threw{};
+        }
+        place = value;
+        site = {realm.global_epoch, *position << 1 | 1};
+        return {};
+    }
+    const PropertySlot found = lookup(agent, realm.global_object, name);
+    if (found.kind == PropertySlot::Absent && strict)
+        return throw_reference_error(agent, "Cannot assign to undeclared variable '", name, "'.");
+    if (found.kind == PropertySlot::Data && found.stored && found.holder == realm.global_object &&
+        found.attributes & Writable) {
+        site = {realm.global_epoch, found.slot << 1};
+    }
+    if (TRY(set(agent, realm.global_object, name, value, realm.global_object, gc)) || !strict) return {};
+    return agent.throw_type_error("Could not set property '" + text(agent, name) + "'.");
+}
+
+void initialise_global(Agent& agent, PropertyKey name, Value value) {
+    const ObjectRecord& lexicals = agent.heap[agent.realm().global_lexicals];
+    const auto position = position_of(agent.heap, lexicals.shape, name);
+    QUOR_CHECK(position);
+    agent.heap.slots[lexicals.slots][*position] = value;
+}
+
+// --- Environments
+
+void enter_named_scope(Agent& agent, std::uint32_t variables, Value info) {
+    const Slots entered = agent.heap.make_slots(first_variable(true) + variables);
+    Value* slots = agent.heap.slots[entered];
+    slots[0] = Value(environment_header(agent.frame->environment, EnvironmentKind::Named));
+    slots[1] = info;
+    agent.frame->environment = entered;
+}
+
+ThrowOr<void> enter_with(Agent& agent, Value value) {
+    const Object object = TRY(ToObject(agent, value));
+    const Slots entered = agent.heap.make_slots(2);
+    Value* slots = agent.heap.slots[entered];
+    slots[0] = Value(environment_header(agent.frame->environment, EnvironmentKind::With));
+    slots[1] = object;
+    agent.frame->environment = entered;
+    return {};
+}
+
+void copy_scope(Agent& agent) {
+    const Slots old = agent.frame->environment;
+    const std::size_t count = agent.heap.slots.capacity(old);
+    const Slots copy = agent.heap.make_slots(count);
+    std::copy_n(agent.heap.slots[old], count, agent.heap.slots[copy]);
+    agent.frame->environment = copy;
+}
+
+ThrowOr<> get_name(Agent& agent, Slots environment, PropertyKey name, bool or_undefined, Gc gc) {
+    const Binding binding = TRY(find_binding(agent, environment, name, gc));
+    return read_binding(agent, binding, name, or_undefined, gc);
+}
+
+ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc) {
+    const Scoped kept(agent, value);
+    const Binding binding = TRY(find_binding(agent, environment, name, gc));
+    return write_binding(agent, binding, name, *kept, strict, gc);
+}
+
+ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Gc gc) {
+    const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
+    place[1] = undefined;
+    if (binding.with) place[1] = binding.object;
+    place[0] = TRY(read_binding(agent, binding, name, false, gc));
+    return {};
+}
+
+// Where a name was found, in one word: an import_reference() for a variable, the object of a `with` or of eval's
+// variables, undefined for a global, null for a global that there isn't.
+
+ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc) {
+    const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
+    switch (binding.kind) {
+        case Binding::Variable: *place = Value(import_reference(binding.environment, binding.slot)); break;
+        case Binding::Property: *place = binding.object; break;
+        default: {
+            const RealmRecord& realm = agent.realm();
+            const bool exists = position_of(agent.heap, agent.heap[realm.global_lexicals].shape, name) ||
+                                TRY(HasProperty(agent, realm.global_object, name, gc));
+            *place = exists ? undefined : null;
+        }
+    }
+    return {};
+}
+
+ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc) {
+    const bool strict = is_strict(agent);
+    Binding binding;
+    if (where.tag() == Tag::Environment) {
+        // Only the scope knows whether it is a constant.
+        const Slots environment(where.index());
+        const Scoped kept(agent, value);
+        binding = {.kind = Binding::Variable, .environment = environment, .slot = imported_slot(where)};
+        const String key = key_text(agent, name);
+        if (const auto* symbol = find_symbol(agent, agent.heap.slots[environment][1], text_of(agent, key))) {
+            using enum syntax::SymbolKind;
+            binding.silent = symbol->kind == FunctionSelf;
+            binding.constant =
+                binding.silent || symbol->kind == Const || symbol->kind == ClassSelf || symbol->kind == Import;
+        }
+        return write_binding(agent, binding, name, *kept, strict, gc);
+    }
+    if (where.is_object()) {
+        binding = {.kind = Binding::Property, .with = true, .object = Object(where)};
+    } else {
+        if (where.is_null() && strict)
+            return throw_reference_error(agent, "Cannot assign to undeclared variable '", name, "'.");
+        binding = {.kind = Binding::Global};
+    }
+    return write_binding(agent, binding, name, value, strict, gc);
+}
+
+ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name, Gc gc) {
+    const Binding binding = TRY(find_binding(agent, environment, name, gc));
+    switch (binding.kind) {
+        case Binding::Variable: return boolean(false);
+        case Binding::Property: return boolean(TRY(delete_property(agent, binding.object, name, gc)));
+        default: {
+            const RealmRecord& realm = agent.realm();
+            if (position_of(agent.heap, agent.heap[realm.global_lexicals].shape, name)) return boolean(false);
+            return boolean(TRY(delete_property(agent, realm.global_object, name, gc)));
+        }
+    }
+}
+
+}

@@ -1,0 +1,177 @@
+#pragma once
+
+// What the interpreter's rare handlers do, by family. Values are taken as they are: nobody holds them across the call.
+// `record` and `place` point at registers of the running frame, which are roots.
+
+#include "engine/bytecode/interpreter.h"
+#include "engine/execution/environment.h"
+#include "engine/execution/iteration.h"
+#include "engine/objects/lookup.h"
+#include "engine/values/compare.h"
+
+namespace quor {
+
+void collect_if_wanted(Agent& agent);
+/// Stress mode: collects before every instruction, or every n-th.
+void stress(Agent& agent);
+
+// --- operators.cpp
+ThrowOr<> to_number_value(Agent& agent, Value value, Gc gc);
+ThrowOr<> unary_minus(Agent& agent, Value value, Gc gc);
+ThrowOr<> bitwise_not(Agent& agent, Value value, Gc gc);
+ThrowOr<> to_string_value(Agent& agent, Value value, Gc gc);
+ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc);
+ThrowOr<> loosely_equal(Agent& agent, Value left, Value right, Gc gc);
+ThrowOr<> instance_of(Agent& agent, Value value, Value target, Gc gc);
+ThrowOr<> has_property_operator(Agent& agent, Value key, Value object, Gc gc);
+/// A value as messages show it; never throws.
+std::string message_text(Agent& agent, Value value, Gc gc);
+
+// --- access.cpp: properties of any value
+ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc);
+ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc);
+ThrowOr<> get_value_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
+ThrowOr<> get_length(Agent& agent, Value base, Gc gc);
+ThrowOr<> get_value_element(Agent& agent, Value base, Value key, Gc gc);
+/// The same; the key that was converted for it goes to `converted`.
+ThrowOr<> get_for_update(Agent& agent, Value base, Value key, Value* converted, Gc gc);
+ThrowOr<void> put_value_element(Agent& agent, Value base, Value key, Value value, bool strict, Gc gc);
+ThrowOr<> to_key_value(Agent& agent, Value value, Gc gc);
+ThrowOr<> delete_element(Agent& agent, Value base, Value key, bool strict, Gc gc);
+ThrowOr<> get_super(Agent& agent, Value this_value, Value key, Value function, Gc gc);
+ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value function, Value value, Gc gc);
+
+/// Private elements are properties under their private name. Their sites hold {shape, slot} {name}.
+inline Value* private_place(const Heap& heap, Value base, Value name, const Site* sites) {
+    if (!base.is_ordinary_object()) return nullptr;
+    const ObjectRecord& object = heap[Index<ObjectRecord>(base)];
+    if (object.shape.number() != sites[0].shape || name.index() != sites[1].shape) return nullptr;
+    return heap.slots.small(object.slots) + sites[0].slot;
+}
+inline Value remembered_private(const Agent& agent, Value base, Value name, const Site* sites) {
+    const Value* place = private_place(agent.heap, base, name, sites);
+    return place ? *place : Value();
+}
+inline bool put_remembered_private(Agent& agent, Value base, Value name, Value value, const Site* sites) {
+    Value* place = private_place(agent.heap, base, name, sites);
+    if (place) *place = value;
+    return place;
+}
+ThrowOr<> get_private(Agent& agent, Value base, PropertyKey name, Site* sites, Gc gc);
+ThrowOr<void> put_private(Agent& agent, Value base, PropertyKey name, Value value, Site* sites, Gc gc);
+ThrowOr<> has_private(Agent& agent, PropertyKey name, Value object);
+
+// --- calls.cpp
+/// Whether `new` may call the function.
+bool constructs(const syntax::Function& node);
+ThrowOr<void> make_this(Agent& agent, Value* base, Object new_target, Gc gc);
+ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc);
+/// Calls with the elements of the Array in base[2] as the arguments.
+enum class Spread : std::uint8_t { Call, New, Super };
+ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc);
+ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc);
+ThrowOr<> super_call_forward(Agent& agent, Gc gc);
+/// What a derived constructor answers for a result that is no object.
+ThrowOr<> derived_result(Agent& agent, Value result, Value this_value, Gc gc);
+Value coerce_this(Agent& agent, Value this_value);
+Value create_arguments(Agent& agent);
+Value create_rest_array(Agent& agent, std::uint32_t first);
+
+// --- literals.cpp
+Value create_literal(Agent& agent, Value shape);
+Value create_array_for(Agent& agent, std::uint32_t count);
+void push_hole(Agent& agent, Object array);
+ThrowOr<> create_regexp(Agent& agent, Value pattern, Value flags);
+ThrowOr<> create_template_object(Agent& agent, Value* constants, std::uint32_t count, Gc gc);
+ThrowOr<void> array_append(Agent& agent, Value* array, Value iterable, Gc gc);
+ThrowOr<void> define_element(Agent& agent, Value object, Value key, Value value, Gc gc);
+ThrowOr<void> define_method(Agent& agent, Value object, Value key, Value function, std::uint32_t kind, Gc gc);
+void set_literal_prototype(Agent& agent, Object object, Value prototype);
+ThrowOr<> copy_rest(Agent& agent, Value* source, std::uint32_t count, Gc gc);
+ThrowOr<void> name_function(Agent& agent, Value function, Value key, std::uint32_t prefix, Gc gc);
+
+// --- classes.cpp
+ThrowOr<void> create_class(Agent& agent, Value* place, Index<FunctionCode> constructor, Gc gc);
+void set_fields(Agent& agent, Value constructor, Value function);
+ThrowOr<void> run_statics(Agent& agent, Value constructor, Value function, Gc gc);
+Value create_private_name(Agent& agent, Value description);
+ThrowOr<void> define_field(Agent& agent, Value object, Value key, Value value, Gc gc);
+ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, std::uint32_t kind);
+ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, Gc gc);
+/// The parts of a function, made when it has none yet.
+ClassParts& parts_of(Agent& agent, Value function);
+
+// --- names.cpp
+inline Slots environment_at(const Heap& heap, Slots environment, std::uint32_t hops) {
+    while (hops--) environment = outer_environment(heap, environment);
+    return environment;
+}
+/// Sites of globals hold {epoch, slot}; the slot's first bit tells the global object from the top-level let and const.
+inline Value* global_place(const Agent& agent, const RealmRecord& realm, Site site) {
+    if (site.shape != realm.global_epoch) return nullptr;
+    const Index<ObjectRecord> holder =
+        site.slot & 1 ? realm.global_lexicals : Index<ObjectRecord>(realm.global_object);
+    return agent.heap.slots[agent.heap[holder].slots] + (site.slot >> 1);
+}
+inline Value remembered_global(const Agent& agent, const RealmRecord& realm, Site site) {
+    const Value* place = global_place(agent, realm, site);
+    return place ? *place : Value();
+}
+inline bool put_remembered_global(const Agent& agent, const RealmRecord& realm, Value value, Site site) {
+    Value* place = global_place(agent, realm, site);
+    if (!place || !*place) return false;
+    *place = value;
+    return true;
+}
+ThrowOr<> get_global_at(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc);
+ThrowOr<void> put_global_at(Agent& agent, PropertyKey name, Value value, bool strict, Site& site, Gc gc);
+void initialise_global(Agent& agent, PropertyKey name, Value value);
+void enter_named_scope(Agent& agent, std::uint32_t variables, Value info);
+ThrowOr<void> enter_with(Agent& agent, Value object);
+void copy_scope(Agent& agent);
+ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Gc gc);
+ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc);
+ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc);
+ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name, Gc gc);
+void throw_constant_assignment(Agent& agent, PropertyKey name);
+void throw_constant_error(Agent& agent, ErrorType type, Value message);
+
+// --- declarations.cpp
+ThrowOr<void> declare_names(Agent& agent, Gc gc);
+ThrowOr<void> declare_function(Agent& agent, PropertyKey name, Value function, Gc gc);
+ThrowOr<void> declare_var(Agent& agent, PropertyKey name, Gc gc);
+ThrowOr<> direct_eval(Agent& agent, Value* base, std::uint32_t count, bool strict, Gc gc);
+
+// --- iteration.cpp. `record`: iterator, next method, state. The state is an Integer for Arrays (next method: word 0) and
+//     for-in (next method: the Array of keys), where it counts; else undefined, and null once the record is spent.
+ThrowOr<void> begin_iteration(Agent& agent, Value* record, Value iterable, Gc gc);
+ThrowOr<void> begin_async_iteration(Agent& agent, Value* record, Value iterable, Gc gc);
+ThrowOr<void> begin_enumeration(Agent& agent, Value* record, Value value, Gc gc);
+/// The next value, or `finished`.
+ThrowOr<> step_iteration(Agent& agent, Value* record, Gc gc);
+ThrowOr<> step_for_pattern(Agent& agent, Value* record, Gc gc);
+ThrowOr<> rest_of_iteration(Agent& agent, Value* record, Gc gc);
+ThrowOr<void> end_iteration(Agent& agent, Value* record, Gc gc);
+ThrowOr<void> end_iteration_quietly(Agent& agent, Value* record, Gc gc);
+/// Calls next(), throw() or return() with a value (word 0: none) and answers what it does; `finished` when there is no
+/// such method. For a sync iterator in async code it is a promise.
+ThrowOr<> call_iterator(Agent& agent, Value* record, Resume how, Value value, Gc gc);
+ThrowOr<> call_async_next(Agent& agent, Value* record, Gc gc);
+ThrowOr<> read_async_result(Agent& agent, Value* record, Value result, Gc gc);
+/// What return() answers, or `finished` when there is none.
+ThrowOr<> call_async_return(Agent& agent, Value* record, Gc gc);
+
+// --- suspension.cpp. `place` is the register that belongs to the generator or async function. These take the running
+//     frame off and answer what goes to whoever called or resumed it; where the function can go on at once, they leave
+//     the frame on, and its ip tells where.
+ThrowOr<> suspend_generator(Agent& agent, Value* place, Gc gc);
+ThrowOr<> await(Agent& agent, Value* place, Value value, Gc gc);
+ThrowOr<> yield(Agent& agent, Value* place, Value value, Gc gc);
+ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value, Gc gc);
+ThrowOr<> end_async(Agent& agent, Value* place, Value result, bool rejects, Gc gc);
+
+// --- Modules
+ThrowOr<> import_call(Agent& agent, Value specifier, Value options, Gc gc);
+ThrowOr<> import_meta(Agent& agent, Gc gc);
+
+}

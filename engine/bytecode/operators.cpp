@@ -1,0 +1,220 @@
+#include "engine/bytecode/operators.h"
+
+#include <cmath>
+
+#include "engine/bytecode/operations.h"
+#include "engine/values/bigint.h"
+
+namespace quor {
+
+namespace {
+
+struct Operands {
+    Value left, right;
+};
+
+/// ToNumeric of both, left first; a Number and a BigInt don't go together.
+ThrowOr<Operands> to_numeric_operands(Agent& agent, Value left, Value right, Gc gc) {
+    if (!left.is_numeric()) {
+        const Scoped kept(agent, right);
+        left = TRY(ToNumeric(agent, left, gc));
+        right = *kept;
+    }
+    if (!right.is_numeric()) {
+        const Scoped kept(agent, left);
+        right = TRY(ToNumeric(agent, right, gc));
+        left = *kept;
+    }
+    if (left.is_bigint() != right.is_bigint())
+        return agent.throw_type_error("The left and right-hand sides do not have the same type.");
+    return Operands{left, right};
+}
+
+ThrowOr<> calculate(Agent& agent, Value left, Value right, Gc gc, auto&& numbers, auto&& bigints) {
+    const Operands operands = TRY(to_numeric_operands(agent, left, right, gc));
+    if (operands.left.is_bigint()) return bigints(agent, operands.left, operands.right);
+    return make_number(agent.heap,
+                       numbers(number_of(agent.heap, operands.left), number_of(agent.heap, operands.right)));
+}
+
+std::int32_t to_int32(double number) { return static_cast<std::int32_t>(wrap(number)); }
+
+/// 6.1.6.1.3: where ECMA-262 differs from C.
+double power(double base, double exponent) {
+    if (std::isnan(exponent) || (std::abs(base) == 1 && std::isinf(exponent))) return std::nan("");
+    return std::pow(base, exponent);
+}
+
+}
+
+ThrowOr<> AddOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    if (left.is_string() && right.is_string()) return concat(agent, String(left), String(right));
+    if (!(left.is_numeric() && right.is_numeric())) {
+        if (left.is_object()) {
+            const Scoped kept(agent, right);
+            left = TRY(ToPrimitive(agent, left, Hint::Default, gc));
+            right = *kept;
+        }
+        if (right.is_object()) {
+            const Scoped kept(agent, left);
+            right = TRY(ToPrimitive(agent, right, Hint::Default, gc));
+            left = *kept;
+        }
+        if (left.is_string() || right.is_string()) {
+            // Primitives: no script runs.
+            const String left_text = TRY(ToString(agent, left, gc));
+            const String right_text = TRY(ToString(agent, right, gc));
+            return concat(agent, left_text, right_text);
+        }
+    }
+    return calculate(agent, left, right, gc, std::plus<double>(), bigint::add);
+}
+ThrowOr<> SubtractOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    return calculate(agent, left, right, gc, std::minus<double>(), bigint::subtract);
+}
+ThrowOr<> MultiplyOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    return calculate(agent, left, right, gc, std::multiplies<double>(), bigint::multiply);
+}
+ThrowOr<> DivideOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    return calculate(agent, left, right, gc, std::divides<double>(), bigint::divide);
+}
+ThrowOr<> RemainderOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    const auto remainder = [](double a, double b) { return std::fmod(a, b); };
+    return calculate(agent, left, right, gc, remainder, bigint::remainder);
+}
+ThrowOr<> ExponentiateOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    return calculate(agent, left, right, gc, power, bigint::exponentiate);
+}
+ThrowOr<> ShiftLeftOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    const auto shift = [](double a, double b) {
+        return double(static_cast<std::int32_t>(static_cast<std::uint32_t>(to_int32(a)) << (wrap(b) & 31)));
+    };
+    return calculate(agent, left, right, gc, shift, bigint::shift_left);
+}
+ThrowOr<> ShiftRightOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    const auto shift = [](double a, double b) { return double(to_int32(a) >> (wrap(b) & 31)); };
+    return calculate(agent, left, right, gc, shift, bigint::shift_right);
+}
+ThrowOr<> ShiftRightZeroFillOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    const auto shift = [](double a, double b) {
+        return double(static_cast<std::uint32_t>(to_int32(a)) >> (wrap(b) & 31));
+    };
+    const auto refuse = [](Agent& on, Value, Value) -> ThrowOr<> {
+        return on.throw_type_error("BigInts have no unsigned right shift, use >> instead");
+    };
+    return calculate(agent, left, right, gc, shift, refuse);
+}
+ThrowOr<> BitwiseAndOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    return calculate(agent, left, right, gc, [](double a, double b) { return double(to_int32(a) & to_int32(b)); },
+                     bigint::bitwise_and);
+}
+ThrowOr<> BitwiseOrOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    return calculate(agent, left, right, gc, [](double a, double b) { return double(to_int32(a) | to_int32(b)); },
+                     bigint::bitwise_or);
+}
+ThrowOr<> BitwiseXorOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
+    return calculate(agent, left, right, gc, [](double a, double b) { return double(to_int32(a) ^ to_int32(b)); },
+                     bigint::bitwise_xor);
+}
+
+ThrowOr<> AddOperator::step(Agent& agent, Value value, Gc gc) {
+    value = TRY(ToNumeric(agent, value, gc));
+    if (value.is_bigint()) return bigint::add(agent, value, bigint::from(agent, std::int64_t{1}));
+    return make_number(agent.heap, number_of(agent.heap, value) + 1);
+}
+ThrowOr<> SubtractOperator::step(Agent& agent, Value value, Gc gc) {
+    value = TRY(ToNumeric(agent, value, gc));
+    if (value.is_bigint()) return bigint::subtract(agent, value, bigint::from(agent, std::int64_t{1}));
+    return make_number(agent.heap, number_of(agent.heap, value) - 1);
+}
+
+ThrowOr<> to_number_value(Agent& agent, Value value, Gc gc) {
+    return make_number(agent.heap, TRY(ToNumber(agent, value, gc)));
+}
+ThrowOr<> unary_minus(Agent& agent, Value value, Gc gc) {
+    value = TRY(ToNumeric(agent, value, gc));
+    if (value.is_bigint()) return bigint::negate(agent, value);
+    return make_number(agent.heap, -number_of(agent.heap, value));
+}
+ThrowOr<> bitwise_not(Agent& agent, Value value, Gc gc) {
+    value = TRY(ToNumeric(agent, value, gc));
+    if (value.is_bigint()) return bigint::bitwise_not(agent, value);
+    return Value::integer(~to_int32(number_of(agent.heap, value)));
+}
+
+ThrowOr<> to_string_value(Agent& agent, Value value, Gc gc) { return TRY(ToString(agent, value, gc)); }
+
+ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc) {
+    for (std::uint32_t i = 0; i < count; ++i) {
+        if (!first[i].is_string()) first[i] = TRY(ToString(agent, first[i], gc));
+    }
+    String text(first[0]);
+    if (count == 2) return concat(agent, text, String(first[1]));
+    TextBuilder builder;
+    for (std::uint32_t i = 0; i < count; ++i) {
+        const String part(first[i]);
+        builder.add(text_of(agent, part));
+    }
+    return TRY(builder.finish(agent));
+}
+
+// --- Comparisons
+
+namespace {
+
+Answer compare(Agent& agent, Value left, Value right, bool left_first, Gc gc, bool wanted, bool or_equal) {
+    ThrowOr<Order> result = IsLessThan(agent, left, right, left_first, gc);
+    if (result.threw()) return Answer::Threw;
+    const Order order = result.take();
+    // a <= b is "not b < a", but false for NaN.
+    return Answer(order == (or_equal ? Order::NotLess : Order::Less) ? wanted : !wanted);
+}
+
+}
+
+Answer less_than_slow(Agent& agent, Value left, Value right, Gc gc) {
+    return compare(agent, left, right, true, gc, true, false);
+}
+Answer greater_than_slow(Agent& agent, Value left, Value right, Gc gc) {
+    return compare(agent, right, left, false, gc, true, false);
+}
+Answer less_equal_slow(Agent& agent, Value left, Value right, Gc gc) {
+    return compare(agent, right, left, false, gc, true, true);
+}
+Answer greater_equal_slow(Agent& agent, Value left, Value right, Gc gc) {
+    return compare(agent, left, right, true, gc, true, true);
+}
+Answer strictly_equal_full(Agent& agent, Value left, Value right, Gc) {
+    return Answer(IsStrictlyEqual(agent.heap, left, right));
+}
+ThrowOr<> loosely_equal(Agent& agent, Value left, Value right, Gc gc) {
+    return boolean(TRY(IsLooselyEqual(agent, left, right, gc)));
+}
+
+// --- Type tests
+
+std::string message_text(Agent& agent, Value value, Gc gc) {
+    if (value.is_symbol()) {
+        const Value description = agent.heap[Index<SymbolHeapData>(value)].description;
+        return "Symbol(" + (description.is_string() ? to_utf8(agent, String(description)) : "") + ")";
+    }
+    const KeepThrown kept(agent);
+    ThrowOr<String> text = ToString(agent, value, gc);
+    return text.threw() ? "[object Object]" : to_utf8(agent, text.take());
+}
+
+ThrowOr<> instance_of(Agent& agent, Value value, Value target, Gc gc) {
+    return boolean(TRY(InstanceofOperator(agent, value, target, gc)));
+}
+
+ThrowOr<> has_property_operator(Agent& agent, Value key, Value object, Gc gc) {
+    if (!object.is_object()) {
+        const String type = type_of(agent, object);
+        return agent.throw_type_error("right-hand side of 'in' should be an object, got " + to_utf8(agent, type) + ".");
+    }
+    const Scoped target(agent, Object(object));
+    const PropertyKey name = TRY(ToPropertyKey(agent, key, gc));
+    return boolean(TRY(HasProperty(agent, *target, name, gc)));
+}
+
+}

@@ -1,0 +1,361 @@
+// Generators and async functions: taking frames off before they have ended, and putting them back.
+
+#include "engine/execution/generator.h"
+
+#include "engine/bytecode/operations.h"
+#include "engine/execution/promise.h"
+
+namespace quor {
+
+namespace {
+
+/// Copies the running frame into its record and takes it off.
+Index<Suspended> suspend(Agent& agent) {
+    const Frame& frame = *agent.frame;
+    Index<Suspended> index = frame.entry & Frame::Resumed ? frame.suspension : Index<Suspended>();
+    if (!index) {
+        Suspended made;
+        made.function_code = code_of(agent.heap, frame.registers[-1]);
+        index = agent.heap.make(std::move(made));
+    }
+    Suspended& record = agent.heap.edit(index);
+    record.ip = static_cast<std::uint32_t>(frame.ip - frame.code->instructions.data());
+    record.environment = frame.environment;
+    record.registers.assign(frame.registers - 1, frame.registers + frame.code->registers);
+    agent.heap.charge(record.registers.size() * sizeof(Value));
+    --agent.frame;
+    return index;
+}
+
+// The mode of a YieldDelegate, in the register behind its iterator record: what the outer generator was told, and what
+// was awaited when the frame was suspended.
+enum Phase : std::int64_t { Told, InnerResult, ReturnValue, ReturnReady };
+constexpr Value mode(Resume how, Phase phase) { return Value::integer(std::int64_t(how) | phase << 2); }
+constexpr Resume told(Value mode) { return static_cast<Resume>(mode.as_integer() & 3); }
+constexpr Phase phase_of(Value mode) { return static_cast<Phase>(mode.as_integer() >> 2); }
+
+/// Whether the instruction runs again, with the mode telling why. Else the throw goes through it.
+bool delegate_resumed(Value& state, Resume how) {
+    switch (phase_of(state)) {
+        case InnerResult: return how == Resume::Next;
+        case ReturnValue:
+            state = how == Resume::Next ? mode(Resume::Return, ReturnReady) : mode(Resume::Throw, Told);
+            return true;
+        default: state = mode(how, Told); return true;
+    }
+}
+
+/// Puts a suspended frame back on and runs it.
+ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, Gc gc) {
+    TRY(agent.check_stack());
+    const Suspended& record = agent.heap[index];
+    Value* base = top_of_stack(agent);
+    Value* top = base + record.registers.size();
+    Frame* frame = agent.frame + 1;
+    if ((frame > agent.last_frame || top > agent.stack_limit) && !extend_stacks(agent, frame, top)) return Threw{};
+    std::ranges::copy(record.registers, base);
+    const Code* code = agent.heap[record.function_code].code.get();
+    *frame = Frame{};
+    frame->registers = base + 1;
+    frame->code = code;
+    frame->environment = record.environment;
+    frame->entry = Frame::FromNative | Frame::Resumed;
+    frame->suspension = index;
+    frame->ip = code->instructions.data() + record.ip;
+    agent.frame = frame;
+
+    const Instruction& stopped = frame->ip[-1];
+    if (static_cast<Op>(stopped.opcode) == Op::YieldDelegate) {
+        if (delegate_resumed(frame->registers[stopped.b + 3], how)) {
+            --frame->ip;  // it goes on with what it was told
+            return run(agent, value, gc);
+        }
+    } else if (static_cast<Op>(stopped.opcode) == Op::Yield && how == Resume::Next) {
+        frame->ip = code->instructions.data() + stopped.wide();
+    }
+    if (how == Resume::Throw) {
+        (void)agent.throw_value(value);
+        if (!unwind(agent)) return Threw{};
+        value = std::exchange(agent.thrown, {});
+    }
+    return run(agent, value, gc);
+}
+
+}
+
+// --- Generators
+
+/// 10.2.1.3 EvaluateGeneratorBody, EvaluateAsyncGeneratorBody
+ThrowOr<> suspend_generator(Agent& agent, Value* place, Gc gc) {
+    const Frame& frame = *agent.frame;
+    const bool async = agent.heap[code_of(agent.heap, frame.registers[-1])].node->async;
+    const Object prototype = TRY(GetPrototypeFromConstructor(
+        agent, Object(frame.registers[-1]), async ? Intrinsic::AsyncGeneratorPrototype : Intrinsic::GeneratorPrototype,
+        gc));
+    const Object generator(async ? agent.heap.make(AsyncGeneratorHeapData{}).word()
+                                 : agent.heap.make(GeneratorHeapData{}).word());
+    adopt_prototype(agent, generator, prototype);
+    *place = generator;
+    const Index<Suspended> suspended = suspend(agent);
+    if (async) {
+        agent.heap.edit(Index<AsyncGeneratorHeapData>(generator)).suspended = suspended;
+    } else {
+        agent.heap.edit(Index<GeneratorHeapData>(generator)).suspended = suspended;
+    }
+    return generator;
+}
+
+namespace {
+
+/// Runs a generator on. Afterwards its state tells whether it has yielded (the value is what it gave out) or ended.
+ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, Value value, Gc gc) {
+    const Index<GeneratorHeapData> index(*object);
+    GeneratorHeapData& generator = agent.heap.edit(index);
+    if (generator.state == GeneratorHeapData::Executing)
+        return agent.throw_type_error("The generator is currently running");
+    if (generator.state == GeneratorHeapData::SuspendedStart && how != Resume::Next)
+        generator.state = GeneratorHeapData::Completed;
+    if (generator.state == GeneratorHeapData::Completed) {
+        generator.suspended = {};
+        if (how == Resume::Throw) return agent.throw_value(value);
+        return how == Resume::Return ? value : undefined;
+    }
+    generator.state = GeneratorHeapData::Executing;
+    generator.delegates = false;
+    const ThrowOr<> result = resume(agent, generator.suspended, how, value, gc);
+    GeneratorHeapData& after = agent.heap.edit(Index<GeneratorHeapData>(*object));
+    if (after.state == GeneratorHeapData::Executing) {
+        after.state = GeneratorHeapData::Completed;
+        after.suspended = {};
+    }
+    return result;
+}
+
+bool has_ended(const Agent& agent, Object generator) {
+    return agent.heap[Index<GeneratorHeapData>(generator)].state == GeneratorHeapData::Completed;
+}
+
+}
+
+ThrowOr<> resume_generator(Agent& agent, Value generator, Resume how, Value value, Gc gc) {
+    if (generator.tag() != Tag::Generator) return agent.throw_type_error("Generator expected");
+    const Scoped object(agent, Object(generator));
+    const Value result = TRY(run_generator(agent, object, how, value, gc));
+    const bool done = has_ended(agent, *object);
+    if (!done && agent.heap[Index<GeneratorHeapData>(*object)].delegates) return result;
+    return create_iterator_result(agent, result, done);
+}
+
+ThrowOr<> step_generator(Agent& agent, Object generator, Gc gc) {
+    const Scoped object(agent, generator);
+    const Value result = TRY(run_generator(agent, object, Resume::Next, undefined, gc));
+    if (has_ended(agent, *object)) return finished;
+    return agent.heap[Index<GeneratorHeapData>(*object)].delegates ? read_result(agent, result, gc) : result;
+}
+
+// --- Async functions
+
+ThrowOr<> await(Agent& agent, Value* place, Value value, Gc gc) {
+    const Object promise = TRY(PromiseResolve(agent, value, gc));
+    const bool first = !(agent.frame->entry & Frame::Resumed);
+    const Value answer = first ? *place : undefined;
+    PromiseReactionRecord reaction;
+    reaction.handler = PromiseReactionRecord::Await;
+    reaction.on_fulfilled = Value(suspend(agent).word());
+    perform_then(agent, promise, reaction);
+    return answer;
+}
+
+ThrowOr<void> continue_after_await(Agent& agent, Index<Suspended> suspended, Value value, bool rejected, Gc gc) {
+    (void)TRY(resume(agent, suspended, rejected ? Resume::Throw : Resume::Next, value, gc));
+    return {};
+}
+
+// --- Async generators: 27.6.3. `place` and `generator` are roots.
+
+namespace {
+
+using Queue = std::vector<AsyncGeneratorHeapData::Request>;
+
+AsyncGeneratorHeapData& record_of(Agent& agent, Value generator) {
+    return agent.heap.edit(Index<AsyncGeneratorHeapData>(generator));
+}
+
+/// 27.6.3.5 AsyncGeneratorCompleteStep
+void complete_step(Agent& agent, const Value& generator, Value value, bool done, bool rejected, Gc gc) {
+    Queue& queue = record_of(agent, generator).queue;
+    const PromiseCapability capability = queue.front().capability;
+    queue.erase(queue.begin());
+    if (rejected) {
+        reject_promise(agent, capability, value);
+    } else {
+        resolve_promise(agent, capability, create_iterator_result(agent, value, done), gc);
+    }
+}
+
+/// 27.6.3.10 AsyncGeneratorDrainQueue, with 27.6.3.9 AsyncGeneratorAwaitReturn
+void drain_queue(Agent& agent, const Value& generator, Gc gc) {
+    while (!record_of(agent, generator).queue.empty()) {
+        const AsyncGeneratorHeapData::Request& next = record_of(agent, generator).queue.front();
+        if (next.how != Resume::Return) {
+            const bool throws = next.how == Resume::Throw;
+            complete_step(agent, generator, throws ? next.value : undefined, true, throws, gc);
+            continue;
+        }
+        record_of(agent, generator).state = AsyncGeneratorHeapData::AwaitingReturn;
+        const ThrowOr<Object> promise = PromiseResolve(agent, next.value, gc);
+        if (!promise.threw()) {
+            PromiseReactionRecord reaction;
+            reaction.handler = PromiseReactionRecord::AsyncGenerator;
+            reaction.on_fulfilled = generator;
+            return perform_then(agent, promise.take(), reaction);
+        }
+        record_of(agent, generator).state = AsyncGeneratorHeapData::Completed;
+        complete_step(agent, generator, std::exchange(agent.thrown, {}), true, true, gc);
+    }
+    record_of(agent, generator).state = AsyncGeneratorHeapData::Completed;
+}
+
+void run_async_generator(Agent& agent, const Value& generator, Resume how, Value value, Gc gc) {
+    AsyncGeneratorHeapData& record = record_of(agent, generator);
+    record.state = AsyncGeneratorHeapData::Executing;
+    // Its code has a handler around all; only too deep a recursion gets here.
+    if (resume(agent, record.suspended, how, value, gc).threw()) {
+        record_of(agent, generator).state = AsyncGeneratorHeapData::Completed;
+        complete_step(agent, generator, std::exchange(agent.thrown, {}), true, true, gc);
+        drain_queue(agent, generator, gc);
+    }
+}
+
+/// Gives a value out. Goes on at once when the next request waits already; `how` then tells what it asks.
+ThrowOr<> async_yield(Agent& agent, const Value& generator, Value value, Resume& how, Gc gc) {
+    complete_step(agent, generator, value, false, false, gc);
+    AsyncGeneratorHeapData& record = record_of(agent, generator);
+    if (!record.queue.empty()) {
+        how = record.queue.front().how;
+        return record.queue.front().value;
+    }
+    record.state = AsyncGeneratorHeapData::SuspendedYield;
+    const Index<Suspended> suspended = suspend(agent);
+    record_of(agent, generator).suspended = suspended;
+    return undefined;
+}
+
+}
+
+ThrowOr<> resume_async_generator(Agent& agent, Value object, Resume how, Value value, Gc gc) {
+    const Scoped promise(agent, create_promise(agent));
+    const PromiseCapability capability = capability_of(*promise);
+    if (object.tag() != Tag::AsyncGenerator) {
+        (void)agent.throw_type_error("Not an async generator object");
+        reject_promise(agent, capability, std::exchange(agent.thrown, {}));
+        return *promise;
+    }
+    const Scoped generator(agent, object);
+    AsyncGeneratorHeapData& record = record_of(agent, object);
+    using enum AsyncGeneratorHeapData::State;
+    if (record.state == SuspendedStart && how != Resume::Next) record.state = Completed;
+    if (record.state == Completed && how == Resume::Next) {
+        resolve_promise(agent, capability, create_iterator_result(agent, undefined, true), gc);
+        return *promise;
+    }
+    if (record.state == Completed && how == Resume::Throw) {
+        reject_promise(agent, capability, value);
+        return *promise;
+    }
+    record.queue.push_back({how, value, capability});
+    if (record.state == Completed) {
+        drain_queue(agent, *generator, gc);
+    } else if (record.state == SuspendedStart || record.state == SuspendedYield) {
+        run_async_generator(agent, *generator, how, value, gc);
+    }
+    return *promise;
+}
+
+void async_generator_returned(Agent& agent, Object object, Value value, bool rejected, Gc gc) {
+    const Scoped<Value> generator(agent, object);
+    record_of(agent, object).state = AsyncGeneratorHeapData::Completed;
+    complete_step(agent, *generator, value, true, rejected, gc);
+    drain_queue(agent, *generator, gc);
+}
+
+ThrowOr<> end_async(Agent& agent, Value* place, Value result, bool rejects, Gc gc) {
+    const bool first = !(agent.frame->entry & Frame::Resumed);
+    if (place->tag() == Tag::AsyncGenerator) {
+        complete_step(agent, *place, result, true, rejects, gc);
+        record_of(agent, *place).suspended = {};
+        drain_queue(agent, *place, gc);
+    } else if (rejects) {
+        reject_promise(agent, capability_of(Object(*place)), result);
+    } else {
+        resolve_promise(agent, capability_of(Object(*place)), result, gc);
+    }
+    --agent.frame;
+    return first ? *place : undefined;
+}
+
+// --- yield
+
+ThrowOr<> yield(Agent& agent, Value* place, Value value, Gc gc) {
+    if (place->tag() == Tag::AsyncGenerator) {
+        Frame* frame = agent.frame;
+        Resume how = Resume::Next;
+        const Value told = TRY(async_yield(agent, *place, value, how, gc));
+        if (agent.frame != frame) return told;
+        if (how == Resume::Throw) return agent.throw_value(told);
+        if (how == Resume::Next) frame->ip = frame->code->instructions.data() + frame->ip[-1].wide();
+        return told;
+    }
+    const Index<Suspended> suspended = suspend(agent);
+    GeneratorHeapData& generator = agent.heap.edit(Index<GeneratorHeapData>(*place));
+    generator.state = GeneratorHeapData::SuspendedYield;
+    generator.suspended = suspended;
+    return value;
+}
+
+/// 15.5.5 yield*. The instruction runs once for each thing that the outer generator is told, and once more for each
+/// promise that it has awaited.
+ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value, Gc gc) {
+    Frame* frame = agent.frame;
+    const bool async = place->tag() == Tag::AsyncGenerator;
+    Value& state = record[3];
+    const Resume how = told(state);
+    if (phase_of(state) != InnerResult) {
+        if (async && how == Resume::Return && phase_of(state) == Told) {
+            state = mode(how, ReturnValue);
+            return await(agent, place, value, gc);
+        }
+        const Value answer = TRY(call_iterator(agent, record, how, value, gc));
+        if (answer == finished) {
+            if (how == Resume::Return) return frame->result;
+            TRY(close_iterator(agent, record[0], state.is_integer(), gc));
+            return agent.throw_type_error("iterator does not have a throw method");
+        }
+        value = answer;
+        if (async) {
+            state = mode(how, InnerResult);
+            return await(agent, place, value, gc);
+        }
+    }
+    if (!value.is_object()) return agent.throw_type_error("Iterator returned a non-object result");
+    const Scoped result(agent, Object(value));
+    if (ToBoolean(agent, TRY(Get(agent, *result, "done", gc)))) {
+        if (how != Resume::Return) ++frame->ip;
+        return Get(agent, *result, "value", gc);
+    }
+    if (!async) {
+        agent.heap.edit(Index<GeneratorHeapData>(*place)).delegates = true;
+        return yield(agent, place, *result, gc);
+    }
+    const Value inner = TRY(Get(agent, *result, "value", gc));
+    Resume next = Resume::Next;
+    state = mode(Resume::Next, Told);
+    const Value told_now = TRY(async_yield(agent, *place, inner, next, gc));
+    if (agent.frame == frame) {
+        state = mode(next, Told);
+        --frame->ip;
+    }
+    return told_now;
+}
+
+}

@@ -1,0 +1,173 @@
+#include "engine/execution/agent.h"
+
+#include <pthread.h>
+#include <sys/resource.h>
+#include <unistd.h>
+
+#include "engine/bytecode/operations.h"
+#include "engine/execution/host_hooks.h"
+#include "engine/execution/realm.h"
+#include "engine/objects/primitive_object.h"
+#include "engine/values/string.h"
+
+namespace quor {
+
+namespace {
+
+constexpr std::size_t stack_bytes = 64 << 20;
+constexpr std::size_t stack_step = 8192;  // values
+#ifdef QUILLMERE_CHECKED
+constexpr std::size_t native_reserve = 1 << 20;  // instrumented functions have large frames
+#else
+constexpr std::size_t native_reserve = 256 << 10;
+#endif
+
+/// The lowest address that native recursion may reach. The main thread's stack grows as far as its limit says, which
+/// may be raised while it runs.
+const void* find_native_stack_limit() {
+    constexpr rlim_t wanted = 64 << 20;
+    if (gettid() == getpid()) {
+        rlimit limit;
+        if (getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY && limit.rlim_cur < wanted) {
+            limit.rlim_cur = std::min(wanted, limit.rlim_max);
+            setrlimit(RLIMIT_STACK, &limit);
+        }
+    }
+    pthread_attr_t attributes;
+    void* lowest = nullptr;
+    std::size_t size = 0;
+    if (pthread_getattr_np(pthread_self(), &attributes) != 0) return nullptr;
+    pthread_attr_getstack(&attributes, &lowest, &size);
+    pthread_attr_destroy(&attributes);
+    const std::size_t used = static_cast<std::byte*>(lowest) + size - static_cast<std::byte*>(__builtin_frame_address(0));
+    if (size > wanted) lowest = static_cast<std::byte*>(lowest) + (size - std::max<std::size_t>(wanted, used));
+    return static_cast<std::byte*>(lowest) + native_reserve;
+}
+
+Word environment_word(Slots environment) {
+    return environment ? Word(Tag::Environment, environment.number()) : Word();
+}
+
+}
+
+Agent::Agent(HostHooks& host)
+    : host(host), stack_range_(stack_bytes), frame_range_(sizeof(Frame) * (max_frames + 1)) {
+    stack = stack_top = reinterpret_cast<Value*>(stack_range_.data());
+    stack_end = stack + stack_range_.size() / sizeof(Value);
+    stack_limit = stack + stack_step;
+    frames = frame = reinterpret_cast<Frame*>(frame_range_.data());
+    last_frame = frames + max_frames;
+    new (frame) Frame{};
+    frame->registers = stack + 1;
+    stack_top = stack + 2;
+    native_stack_limit = find_native_stack_limit();
+#ifdef QUILLMERE_CHECKED
+    stress = std::getenv("QUOR_STRESS") != nullptr;
+#endif
+}
+
+Agent::~Agent() { roots_ = nullptr; }
+
+bool extend_stacks(Agent& agent, const Frame* frame, const Value* top) {
+    if (frame > agent.last_frame || top > agent.stack_end) {
+        (void)agent.throw_stack_overflow();
+        return false;
+    }
+    while (top > agent.stack_limit) agent.stack_limit = std::min(agent.stack_limit + stack_step, agent.stack_end);
+    return true;
+}
+
+void Agent::for_each_root(HandleVisitor& visitor) {
+    for (Root* root = roots_; root; root = root->previous_) root->visit_(*root, visitor);
+    for (Value& global : globals_) visitor(global);
+    for (Value& value : kept_alive) visitor(value);
+    for (Value& value : heap.registered_symbols) visitor(value);
+    for (Index<RealmRecord>& realm : realms) visitor(realm);
+    visitor(thrown), visitor(thrown_source);
+    host.for_each_handle(visitor);
+
+    // What lies above the top was valid at the last collection and is about to be wrong.
+    Value* top = top_of_stack(*this);
+    for (Value* value = stack; value < top; ++value) visitor(*value);
+    std::fill(top, stack_limit, Value());
+    for (Frame* each = frames; each <= frame; ++each) {
+        Word environment = environment_word(each->environment);
+        visitor(environment), visitor(each->result);
+        if (each->entry & Frame::New) visitor(each->new_target);
+        if (each->entry & Frame::Resumed) visitor(each->suspension);
+    }
+    for (Frame* each = frame + 1; each <= last_frame && each->registers; ++each) *each = {};
+}
+
+RealmRecord& Agent::realm() const { return realm_of(*frame); }
+
+Object Agent::running_function() const {
+    const Value function = frame->registers[-1];
+    return function.is_object() ? Object(function) : Object();
+}
+
+Agent::EnterRealm::EnterRealm(Agent& agent, Index<RealmRecord> realm) : agent(agent) {
+    Value* top = top_of_stack(agent);
+    QUOR_CHECK(agent.frame < agent.last_frame && top + 2 <= agent.stack_end);
+    (void)extend_stacks(agent, agent.frame + 1, top + 2);
+    top[0] = top[1] = undefined;
+    *++agent.frame = Frame{};
+    agent.frame->registers = top + 1;
+    agent.frame->realm = &agent.heap.edit(realm);
+    agent.stack_top = top + 2;
+}
+Agent::EnterRealm::~EnterRealm() {
+    agent.stack_top = agent.frame->registers - 1;
+    --agent.frame;
+}
+
+// --- Errors
+
+Agent::Place Agent::place() const {
+    for (const Frame* each = frame; each > frames; --each) {
+        if (!each->code || !each->ip) continue;
+        const FunctionCode& function = heap[code_of(heap, each->registers[-1])];
+        const auto running = static_cast<std::uint32_t>(each->ip - each->code->instructions.data()) - 1;
+        const syntax::Span span = each->code->position_of(running);
+        return {function.source, span.start, span.end};
+    }
+    return {};
+}
+
+Threw Agent::throw_value(Value value) {
+    thrown = value;
+    const Place here = place();
+    thrown_source = here.source, thrown_start = here.start, thrown_end = here.end;
+    return {};
+}
+
+Threw Agent::throw_error(ErrorType type, std::string_view message) {
+    const Place here = place();
+    ErrorHeapData error;
+    error.type = type;
+    error.message = make_string(*this, message);
+    error.source = here.source, error.start = here.start, error.end = here.end;
+    thrown = Value(heap.make(error).word());
+    thrown_source = here.source, thrown_start = here.start, thrown_end = here.end;
+    return {};
+}
+
+Threw Agent::throw_stack_overflow() { return throw_range_error("Maximum call stack size exceeded"); }
+
+Threw Agent::throw_allocation_exception() {
+    return throw_range_error("memory allocation failed because the memory allocator returned an error");
+}
+
+// --- Collections between two instructions
+
+void collect_if_wanted(Agent& agent) {
+    if (agent.heap.automatic) agent.collect();
+}
+
+void stress(Agent& agent) {
+    static const int every = std::max(1, std::atoi(std::getenv("QUOR_STRESS")));
+    static int count = 0;
+    if (++count % every == 0) agent.collect();
+}
+
+}

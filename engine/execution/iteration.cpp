@@ -1,0 +1,103 @@
+#include "engine/execution/iteration.h"
+
+#include "engine/execution/generator.h"
+#include "engine/objects/array.h"
+#include "engine/values/convert.h"
+
+namespace quor {
+
+// While an Array is walked by its indexes, the record's `next` is the next index.
+
+bool iterates_plainly(Agent& agent, Value value) {
+    if (value.tag() != Tag::Array) return false;
+    const PropertySlot method = lookup(agent, Object(value), WellKnownSymbol::Iterator);
+    return method.kind == PropertySlot::Data && method.value == agent.realm()[Intrinsic::ArrayPrototypeValues];
+}
+
+ThrowOr<IteratorRecord> GetIterator(Agent& agent, Value iterable, Gc gc) {
+    if (iterates_plainly(agent, iterable)) return IteratorRecord{iterable, Value::integer(0)};
+    const Scoped object(agent, iterable);
+    const Value method = TRY(GetMethod(agent, iterable, WellKnownSymbol::Iterator, gc));
+    if (method.is_undefined()) return agent.throw_type_error("Iterator method cannot be undefined");
+    return GetIteratorFromMethod(agent, *object, method, gc);
+}
+
+ThrowOr<IteratorRecord> GetIteratorFromMethod(Agent& agent, Value iterable, Value method, Gc gc) {
+    const Value iterator = TRY(Call(agent, method, iterable, {}, gc));
+    if (!iterator.is_object()) return agent.throw_type_error("Iterator is not an object");
+    return GetIteratorDirect(agent, Object(iterator), gc);
+}
+
+ThrowOr<IteratorRecord> GetIteratorDirect(Agent& agent, Object iterator, Gc gc) {
+    const Scoped kept(agent, iterator);
+    const Value next = TRY(Get(agent, iterator, "next", gc));
+    // An Integer would be taken for an index; no number can be called either way.
+    return IteratorRecord{*kept, next.is_integer() ? undefined : next};
+}
+
+ThrowOr<> step_array(Agent& agent, Object array, std::uint64_t index, Gc gc) {
+    const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(array)];
+    if (index >= record.length) return finished;
+    if (index < record.stored && record.elements[index]) return record.elements[index];
+    return Get(agent, array, PropertyKey::integer(static_cast<std::int64_t>(index)), gc);
+}
+
+ThrowOr<> read_result(Agent& agent, Value result, Gc gc) {
+    if (!result.is_object()) return agent.throw_type_error("Iterator returned a non-object result");
+    if (result.tag() == Tag::Object) {
+        const ObjectRecord& object = agent.heap[Index<ObjectRecord>(result)];
+        if (object.shape == agent.realm().iterator_result_shape) {
+            const Value* slots = agent.heap.slots.small(object.slots);
+            return ToBoolean(agent, slots[1]) ? finished : slots[0];
+        }
+    }
+    const Scoped kept(agent, Object(result));
+    if (ToBoolean(agent, TRY(Get(agent, *kept, "done", gc)))) return finished;
+    return Get(agent, *kept, "value", gc);
+}
+
+ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, Gc gc) {
+    if (iterator.tag() == Tag::Generator && next == agent.realm()[Intrinsic::GeneratorPrototypeNext])
+        return step_generator(agent, Object(iterator), gc);
+    return read_result(agent, TRY(Call(agent, next, iterator, {}, gc)), gc);
+}
+
+ThrowOr<std::optional<Value>> IteratorStepValue(Agent& agent, Scoped<IteratorRecord>& record, Gc gc) {
+    if (record->done) return std::optional<Value>();
+    record.edit().done = true;  // unless a value arrives
+    const Value next = record->next;
+    const Value value = next.is_integer()
+                            ? TRY(step_array(agent, Object(record->iterator), std::uint64_t(next.as_integer()), gc))
+                            : TRY(step_iterator(agent, record->iterator, next, gc));
+    if (value == finished) return std::optional<Value>();
+    if (next.is_integer()) record.edit().next = Value::integer(next.as_integer() + 1);
+    record.edit().done = false;
+    return std::optional(value);
+}
+
+ThrowOr<> find_return(Agent& agent, Value iterator, bool is_array, Gc gc) {
+    if (!is_array) return GetMethod(agent, iterator, "return", gc);
+    return GetMethod(agent, agent.realm()[Intrinsic::ArrayIteratorPrototype], "return", gc);
+}
+
+ThrowOr<void> close_iterator(Agent& agent, Value iterator, bool is_array, Gc gc) {
+    const Scoped kept(agent, iterator);
+    const Value method = TRY(find_return(agent, iterator, is_array, gc));
+    if (method.is_undefined()) return {};
+    const Value answer = TRY(Call(agent, method, *kept, {}, gc));
+    if (!answer.is_object()) return agent.throw_type_error("iterator.return() returned a non-object value");
+    return {};
+}
+
+ThrowOr<void> IteratorClose(Agent& agent, const Scoped<IteratorRecord>& record, Gc gc) {
+    if (record->done) return {};
+    return close_iterator(agent, record->iterator, record->next.is_integer(), gc);
+}
+
+Threw close_after_throw(Agent& agent, const Scoped<IteratorRecord>& record, Gc gc) {
+    const KeepThrown kept(agent);
+    (void)IteratorClose(agent, record, gc);
+    return {};
+}
+
+}
