@@ -1,9 +1,9 @@
-#include "engine/objects/array.h"
 #include "engine/bytecode/operations.h"
-#include "engine/objects/exotic.h"
-#include "engine/objects/proxy.h"
 #include "engine/execution/promise.h"
 #include "engine/execution/script.h"
+#include "engine/objects/array.h"
+#include "engine/objects/exotic.h"
+#include "engine/objects/proxy.h"
 
 namespace quor {
 
@@ -157,7 +157,8 @@ ThrowOr<> call_on_stack(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
             return call_finally_function(agent, *base, Arguments(base + 2, count)[0], gc);
         case Tag::BuiltinProxyRevokerFunction: return revoke_proxy(agent, *base);
         case Tag::Proxy:
-            if (is_callable(agent, *base)) return proxy_call(agent, Object(*base), base[1], Arguments(base + 2, count), gc);
+            if (is_callable(agent, *base))
+                return proxy_call(agent, Object(*base), base[1], Arguments(base + 2, count), gc);
             [[fallthrough]];
         default: return agent.throw_type_error("Not a callable object");
     }
@@ -179,8 +180,7 @@ ThrowOr<> construct_on_stack(Agent& agent, Value* base, std::uint32_t count, Obj
                 if (!push_function(agent, base, count, Frame::New | Frame::FromNative, *kept)) return Threw{};
             }
             return run(agent, undefined, gc);
-        case Tag::Proxy:
-            return TRY(proxy_construct(agent, Object(*base), Arguments(base + 2, count), new_target, gc));
+        case Tag::Proxy: return TRY(proxy_construct(agent, Object(*base), Arguments(base + 2, count), new_target, gc));
         default: base[1] = undefined; return call_builtin(agent, base, count, new_target, gc);
     }
 }
@@ -312,7 +312,8 @@ ThrowOr<> super_call_forward(Agent& agent, Gc gc) {
 
 ThrowOr<> derived_result(Agent& agent, Value result, Value this_value, Gc gc) {
     if (!result.is_undefined())
-        return agent.throw_type_error("derived class constructor returned invalid value " + message_text(agent, result, gc));
+        return agent.throw_type_error("derived class constructor returned invalid value " +
+                                      message_text(agent, result, gc));
     if (!this_value) return agent.throw_error(ErrorType::ReferenceError, "Uninitialized this binding");
     return this_value;
 }

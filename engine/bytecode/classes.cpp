@@ -20,8 +20,7 @@ ThrowOr<void> create_class(Agent& agent, Value* place, Index<FunctionCode> const
         if (heritage.is_null()) {
             prototype_parent = null;
         } else {
-            if (!is_constructor(agent, heritage))
-                return agent.throw_type_error("class heritage is not a constructor");
+            if (!is_constructor(agent, heritage)) return agent.throw_type_error("class heritage is not a constructor");
             prototype_parent = TRY(Get(agent, Object(heritage), "prototype", gc));
             if (!prototype_parent.is_object() && !prototype_parent.is_null())
                 return agent.throw_type_error("class heritage is not an object or null");

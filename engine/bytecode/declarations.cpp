@@ -36,7 +36,8 @@ Slots variable_environment(const Agent& agent) {
         const Value info = agent.heap.slots[at][1];
         const ParsedSource& source = source_of(agent, info);
         const syntax::Function& function = *source.functions[source.scopes[scope_of(info)].function];
-        if (function.kind == FunctionKind::Script || (function.kind == FunctionKind::Eval && !function.strict)) continue;
+        if (function.kind == FunctionKind::Script || (function.kind == FunctionKind::Eval && !function.strict))
+            continue;
         if (scope_of(info) == (function.body_scope ? function.body_scope : function.scope)) return at;
     }
     return {};
@@ -112,7 +113,8 @@ ThrowOr<void> declare_names(Agent& agent, Gc gc) {
         for (Slots at = agent.frame->environment; at && at != variables; at = outer_environment(agent.heap, at)) {
             if (environment_kind(agent.heap, at) != EnvironmentKind::Named) continue;
             const Value info = agent.heap.slots[at][1];
-            if (&source_of(agent, info) == &source || source_of(agent, info).scopes[scope_of(info)].kind == ScopeKind::Catch)
+            if (&source_of(agent, info) == &source ||
+                source_of(agent, info).scopes[scope_of(info)].kind == ScopeKind::Catch)
                 continue;
             if (has_variable(agent, at, words))
                 return throw_syntax_error(agent, "Redeclaration of variable '" + text(agent, name) + "'");
@@ -242,7 +244,8 @@ Index<FunctionCode> add_source(Agent& agent, std::shared_ptr<const ParsedSource>
 ThrowOr<> PerformEval(Agent& agent, Value x, bool strict_caller, bool direct, Gc gc) {
     if (!x.is_string()) return x;
     TRY(agent.host.ensure_can_compile_strings(agent));
-    syntax::ParseOptions options{.goal = syntax::Goal::Eval, .strict = strict_caller, .stack_limit = agent.native_stack_limit};
+    syntax::ParseOptions options{
+        .goal = syntax::Goal::Eval, .strict = strict_caller, .stack_limit = agent.native_stack_limit};
     if (direct) options.eval = context_of(agent);
     const String code(x);
     std::shared_ptr<const ParsedSource> parsed = syntax::parse(text_of(agent, code), options);

@@ -20,8 +20,8 @@ struct Frame {
         Resumed = 4,     // `suspension` counts: a generator or async function that was suspended before
     };
     std::uint32_t entry = 0;
-    Value result;      // the loop's result register while something else runs that must not lose it
-    Value new_target;  // see new_target_of()
+    Value result;                      // the loop's result register while something else runs that must not lose it
+    Value new_target;                  // see new_target_of()
     Value* arguments = nullptr;        // all of them: only with Code::keeps_arguments, and for builtins
     std::uint32_t argument_count = 0;  // likewise
     Index<Suspended> suspension;       // the frame's own record, once it was suspended

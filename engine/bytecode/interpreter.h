@@ -1,7 +1,7 @@
 #pragma once
 
-// Running code. One loop runs a script function with all script functions that it calls; builtins that call script start
-// a loop of their own.
+// Running code. One loop runs a script function with all script functions that it calls; builtins that call script
+// start a loop of their own.
 
 #include "engine/bytecode/frame.h"
 #include "engine/execution/agent.h"

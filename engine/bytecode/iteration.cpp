@@ -196,8 +196,7 @@ Value promise_result(Agent& agent, Value iterator_, Value value_, bool done, boo
     PromiseReactionRecord reaction;
     reaction.capability = capability_of(result);
     reaction.on_fulfilled = create_builtin_function(agent, unwrap_value, 1, String(), boolean(done));
-    if (!done && closes)
-        reaction.on_rejected = create_builtin_function(agent, close_and_throw, 1, String(), *iterator);
+    if (!done && closes) reaction.on_rejected = create_builtin_function(agent, close_and_throw, 1, String(), *iterator);
     perform_then(agent, wrapped.take(), reaction);
     return result;
 }
@@ -242,21 +241,20 @@ ThrowOr<> call_iterator(Agent& agent, Value* record, Resume how, Value value, Gc
     const Scoped argument(agent, value);
     Value method = record[1];
     if (how != Resume::Next) {
-        const Value holder =
-            state.is_integer() ? Value(agent.realm()[Intrinsic::ArrayIteratorPrototype]) : record[0];
+        const Value holder = state.is_integer() ? Value(agent.realm()[Intrinsic::ArrayIteratorPrototype]) : record[0];
         const PropertyKey name = how == Resume::Throw ? PropertyKey("throw") : PropertyKey("return");
         const ThrowOr<> found = GetMethod(agent, holder, name, gc);
         if (found.threw()) return state == from_sync ? ThrowOr<>(rejected(agent)) : found;
         method = found.take();
         if (method.is_undefined()) return finished;
     }
-    const ThrowOr<> answer =
-        Call(agent, method, record[0], std::span<const Value>(&*argument, *argument ? 1 : 0), gc);
+    const ThrowOr<> answer = Call(agent, method, record[0], std::span<const Value>(&*argument, *argument ? 1 : 0), gc);
     if (state != from_sync) return answer;
     if (answer.threw()) return rejected(agent);
-    const char* not_object = how == Resume::Next    ? "The iterator result was not an object"
-                             : how == Resume::Throw ? "Iterator protocol violation: throw method returned non-object value"
-                                                    : "Iterator protocol violation: return method returned non-object value";
+    const char* not_object = how == Resume::Next ? "The iterator result was not an object"
+                             : how == Resume::Throw
+                                 ? "Iterator protocol violation: throw method returned non-object value"
+                                 : "Iterator protocol violation: return method returned non-object value";
     return continue_from_sync(agent, record[0], answer.take(), how != Resume::Return, not_object, gc);
 }
 

@@ -5,8 +5,7 @@
 namespace quor {
 
 Value create_literal(Agent& agent, Value shape) {
-    const Index<ObjectShape> start =
-        shape.is_undefined() ? agent.realm().object_shape : Index<ObjectShape>(shape);
+    const Index<ObjectShape> start = shape.is_undefined() ? agent.realm().object_shape : Index<ObjectShape>(shape);
     return Value(make_object(agent, start).word());
 }
 
@@ -82,8 +81,7 @@ ThrowOr<void> define_method(Agent& agent, Value object, Value key, Value functio
     const std::uint32_t type = kind & 3;
     TRY(name_function(agent, function, key, type, gc));
     const syntax::Function& node = *agent.heap[code_of(agent.heap, function)].node;
-    if (node.uses_super_property || node.has_direct_eval)
-        parts_of(agent, function).home_object = Object(object);
+    if (node.uses_super_property || node.has_direct_eval) parts_of(agent, function).home_object = Object(object);
     PropertyDescriptor descriptor;
     descriptor.enumerable = !(kind & 4);
     descriptor.configurable = true;

@@ -9,8 +9,7 @@ namespace {
 std::string text(Agent& agent, PropertyKey name) { return to_utf8(agent, key_text(agent, name)); }
 
 Threw throw_reference_error(Agent& agent, std::string_view before, PropertyKey name, std::string_view behind) {
-    return agent.throw_error(ErrorType::ReferenceError,
-                             std::string(before).append(text(agent, name)).append(behind));
+    return agent.throw_error(ErrorType::ReferenceError, std::string(before).append(text(agent, name)).append(behind));
 }
 
 /// What a name is bound to.
@@ -100,8 +99,8 @@ ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, b
     const std::string_view hidden = text_of(agent, key);
     if (hidden == "this") {
         const Frame& frame = *agent.frame;
-        const Word module = frame.code ? agent.heap[agent.heap[code_of(agent.heap, frame.registers[-1])].source].module
-                                       : Word();
+        const Word module =
+            frame.code ? agent.heap[agent.heap[code_of(agent.heap, frame.registers[-1])].source].module : Word();
         return module ? undefined : Value(agent.realm().global_object);
     }
     if (hidden == "new.target") return undefined;
@@ -136,9 +135,7 @@ ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey na
     }
 }
 
-bool is_strict(const Agent& agent) {
-    return agent.heap[code_of(agent.heap, agent.frame->registers[-1])].node->strict;
-}
+bool is_strict(const Agent& agent) { return agent.heap[code_of(agent.heap, agent.frame->registers[-1])].node->strict; }
 
 }
 

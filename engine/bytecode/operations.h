@@ -109,8 +109,7 @@ inline Slots environment_at(const Heap& heap, Slots environment, std::uint32_t h
 /// Sites of globals hold {epoch, slot}; the slot's first bit tells the global object from the top-level let and const.
 inline Value* global_place(const Agent& agent, const RealmRecord& realm, Site site) {
     if (site.shape != realm.global_epoch) return nullptr;
-    const Index<ObjectRecord> holder =
-        site.slot & 1 ? realm.global_lexicals : Index<ObjectRecord>(realm.global_object);
+    const Index<ObjectRecord> holder = site.slot & 1 ? realm.global_lexicals : Index<ObjectRecord>(realm.global_object);
     return agent.heap.slots[agent.heap[holder].slots] + (site.slot >> 1);
 }
 inline Value remembered_global(const Agent& agent, const RealmRecord& realm, Site site) {
@@ -142,7 +141,8 @@ ThrowOr<void> declare_function(Agent& agent, PropertyKey name, Value function, G
 ThrowOr<void> declare_var(Agent& agent, PropertyKey name, Gc gc);
 ThrowOr<> direct_eval(Agent& agent, Value* base, std::uint32_t count, bool strict, Gc gc);
 
-// --- iteration.cpp. `record`: iterator, next method, state. The state is an Integer for Arrays (next method: word 0) and
+// --- iteration.cpp. `record`: iterator, next method, state. The state is an Integer for Arrays (next method: word 0)
+// and
 //     for-in (next method: the Array of keys), where it counts; else undefined, and null once the record is spent.
 ThrowOr<void> begin_iteration(Agent& agent, Value* record, Value iterable, Gc gc);
 ThrowOr<void> begin_async_iteration(Agent& agent, Value* record, Value iterable, Gc gc);

@@ -105,16 +105,19 @@ ThrowOr<> ShiftRightZeroFillOperator::slow(Agent& agent, Value left, Value right
     return calculate(agent, left, right, gc, shift, refuse);
 }
 ThrowOr<> BitwiseAndOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
-    return calculate(agent, left, right, gc, [](double a, double b) { return double(to_int32(a) & to_int32(b)); },
-                     bigint::bitwise_and);
+    return calculate(
+        agent, left, right, gc, [](double a, double b) { return double(to_int32(a) & to_int32(b)); },
+        bigint::bitwise_and);
 }
 ThrowOr<> BitwiseOrOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
-    return calculate(agent, left, right, gc, [](double a, double b) { return double(to_int32(a) | to_int32(b)); },
-                     bigint::bitwise_or);
+    return calculate(
+        agent, left, right, gc, [](double a, double b) { return double(to_int32(a) | to_int32(b)); },
+        bigint::bitwise_or);
 }
 ThrowOr<> BitwiseXorOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
-    return calculate(agent, left, right, gc, [](double a, double b) { return double(to_int32(a) ^ to_int32(b)); },
-                     bigint::bitwise_xor);
+    return calculate(
+        agent, left, right, gc, [](double a, double b) { return double(to_int32(a) ^ to_int32(b)); },
+        bigint::bitwise_xor);
 }
 
 ThrowOr<> AddOperator::step(Agent& agent, Value value, Gc gc) {

@@ -68,7 +68,8 @@ struct DivideOperator {
 };
 struct RemainderOperator {
     [[gnu::always_inline]] static Value integers(Value left, Value right) {
-        const auto a = static_cast<std::uint64_t>(left.as_integer()), b = static_cast<std::uint64_t>(right.as_integer());
+        const auto a = static_cast<std::uint64_t>(left.as_integer()),
+                   b = static_cast<std::uint64_t>(right.as_integer());
         if ((a | b) >> 32 || b == 0) [[unlikely]]
             return {};
         return Value::integer(static_cast<std::uint32_t>(a) % static_cast<std::uint32_t>(b));

@@ -1,8 +1,7 @@
 // Generators and async functions: taking frames off before they have ended, and putting them back.
 
-#include "engine/execution/generator.h"
-
 #include "engine/bytecode/operations.h"
+#include "engine/execution/generator.h"
 #include "engine/execution/promise.h"
 
 namespace quor {
@@ -89,9 +88,9 @@ ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, 
 ThrowOr<> suspend_generator(Agent& agent, Value* place, Gc gc) {
     const Frame& frame = *agent.frame;
     const bool async = agent.heap[code_of(agent.heap, frame.registers[-1])].node->async;
-    const Object prototype = TRY(GetPrototypeFromConstructor(
-        agent, Object(frame.registers[-1]), async ? Intrinsic::AsyncGeneratorPrototype : Intrinsic::GeneratorPrototype,
-        gc));
+    const Object prototype = TRY(
+        GetPrototypeFromConstructor(agent, Object(frame.registers[-1]),
+                                    async ? Intrinsic::AsyncGeneratorPrototype : Intrinsic::GeneratorPrototype, gc));
     const Object generator(async ? agent.heap.make(AsyncGeneratorHeapData{}).word()
                                  : agent.heap.make(GeneratorHeapData{}).word());
     adopt_prototype(agent, generator, prototype);

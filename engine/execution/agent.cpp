@@ -39,19 +39,17 @@ const void* find_native_stack_limit() {
     if (pthread_getattr_np(pthread_self(), &attributes) != 0) return nullptr;
     pthread_attr_getstack(&attributes, &lowest, &size);
     pthread_attr_destroy(&attributes);
-    const std::size_t used = static_cast<std::byte*>(lowest) + size - static_cast<std::byte*>(__builtin_frame_address(0));
+    const std::size_t used =
+        static_cast<std::byte*>(lowest) + size - static_cast<std::byte*>(__builtin_frame_address(0));
     if (size > wanted) lowest = static_cast<std::byte*>(lowest) + (size - std::max<std::size_t>(wanted, used));
     return static_cast<std::byte*>(lowest) + native_reserve;
 }
 
-Word environment_word(Slots environment) {
-    return environment ? Word(Tag::Environment, environment.number()) : Word();
-}
+Word environment_word(Slots environment) { return environment ? Word(Tag::Environment, environment.number()) : Word(); }
 
 }
 
-Agent::Agent(HostHooks& host)
-    : host(host), stack_range_(stack_bytes), frame_range_(sizeof(Frame) * (max_frames + 1)) {
+Agent::Agent(HostHooks& host) : host(host), stack_range_(stack_bytes), frame_range_(sizeof(Frame) * (max_frames + 1)) {
     stack = stack_top = reinterpret_cast<Value*>(stack_range_.data());
     stack_end = stack + stack_range_.size() / sizeof(Value);
     stack_limit = stack + stack_step;

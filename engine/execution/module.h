@@ -38,7 +38,8 @@ struct SourceTextModuleRecord {
 };
 
 /// What follows when the promise of an asynchronous module is settled.
-ThrowOr<void> async_module_settled(Agent& agent, Index<SourceTextModuleRecord> module, Value value, bool rejected, Gc gc);
+ThrowOr<void> async_module_settled(Agent& agent, Index<SourceTextModuleRecord> module, Value value, bool rejected,
+                                   Gc gc);
 
 /// A module namespace object: its exports by name, each a variable of some module.
 struct NamespaceHeapData {

@@ -34,7 +34,8 @@ void settle(Agent& agent, Index<PromiseHeapData> index, Value value, bool reject
         const Index<PromiseReactionRecord> next = std::exchange(agent.heap.edit(at).next, oldest);
         oldest = std::exchange(at, next);
     }
-    if (rejected && !oldest) agent.host.promise_rejection_tracker(agent, Object(index.word()), HostHooks::Rejection::Reject);
+    if (rejected && !oldest)
+        agent.host.promise_rejection_tracker(agent, Object(index.word()), HostHooks::Rejection::Reject);
     while (oldest) {
         const Index<PromiseReactionRecord> reaction = oldest;
         oldest = std::exchange(agent.heap.edit(reaction).next, {});
@@ -131,8 +132,8 @@ ThrowOr<void> run_reaction(Agent& agent, const Job& job, Gc gc) {
             return settle_group(agent, *reaction, job.argument, job.flag, gc);
         }
         case PromiseReactionRecord::Module:
-            return async_module_settled(agent, Index<SourceTextModuleRecord>(record.on_fulfilled), job.argument, job.flag,
-                                        gc);
+            return async_module_settled(agent, Index<SourceTextModuleRecord>(record.on_fulfilled), job.argument,
+                                        job.flag, gc);
         default: break;
     }
     const Value handler = job.flag ? record.on_rejected : record.on_fulfilled;
@@ -170,9 +171,7 @@ ThrowOr<void> run_job(Agent& agent, const Job& job, Gc gc) {
         case Job::Reaction: return run_reaction(agent, job, gc);
         case Job::ResolveThenable: resolve_thenable(agent, job, gc); return {};
         case Job::Call: (void)TRY(Call(agent, job.target, undefined, {job.argument}, gc)); return {};
-        case Job::Waiter:
-            resolve_promise(agent, capability_of(Object(job.target)), job.argument, gc);
-            return {};
+        case Job::Waiter: resolve_promise(agent, capability_of(Object(job.target)), job.argument, gc); return {};
         case Job::CleanUp: return clean_up_registry(agent, Object(job.target), gc);
     }
     return {};

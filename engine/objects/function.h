@@ -49,8 +49,8 @@ struct BoundFunctionHeapData {
 /// What only some functions have: methods that use `super`, class constructors, functions named at run time.
 struct ClassParts {
     Object home_object;
-    Object fields;  // the function that initialises a new instance's fields; word 0: none
-    Value name;     // word 0: the name in the FunctionCode
+    Object fields;           // the function that initialises a new instance's fields; word 0: none
+    Value name;              // word 0: the name in the FunctionCode
     Object private_methods;  // of new instances: an Array of name, function and kind in turn; word 0: none
 
     void for_each_handle(auto&& visit) { visit(home_object), visit(fields), visit(name), visit(private_methods); }
