@@ -78,12 +78,11 @@ enum TableBits : std::uint8_t {
 /// may take nothing. Their starts are in registers side by side.
 struct Place {
     std::uint32_t slot = ~0u;  // ~0: nowhere
-    std::uint16_t loop_register = 0, loops = 0;
+    std::uint32_t loop_register = 0, loops = 0;
 };
 
 struct Code {
     bool points;  // characters are code points, not UTF-16 units
-    bool ignore_case;
     std::vector<Instruction> instructions;
     std::vector<Place> places;  // of each instruction
     std::vector<Table> tables;  // table 0 allows everything

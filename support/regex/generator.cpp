@@ -27,7 +27,6 @@ std::shared_ptr<const Code> generate(Tree tree, Flags flags) { return Generator(
 
 Generator::Generator(Tree tree, Flags flags) : tree_(std::move(tree)), code_(std::make_shared<Code>()) {
     code_->points = flags & (unicode | unicode_sets);
-    code_->ignore_case = flags & ignore_case;
     code_->captures = tree_.group_count + 1;
     code_->sets.emplace_back();
     sets_[{}] = 0;
@@ -164,7 +163,7 @@ void Generator::emit_look(const Node& node) {
         return add_set({.op = node.backward ? Op::PeekBefore : Op::Peek, .count = node.negative}, body);
     }
     const bool backward = std::exchange(backward_, node.backward);
-    const std::uint16_t outside = std::exchange(outside_, loops_);
+    const std::uint32_t outside = std::exchange(outside_, loops_);
     const std::uint32_t saved = add_register();
     add_register();
     const std::uint32_t look = add({.op = Op::Look, .count = node.negative, .operand = saved});
@@ -179,8 +178,7 @@ std::uint32_t Generator::add(Instruction instruction) {
     Place place;
     const bool chooses = instruction.op >= Op::Take && instruction.op <= Op::ChooseTarget;
     if (chooses && marks_) {
-        place = {code_->slots, static_cast<std::uint16_t>(loop_registers_ + outside_),
-                 static_cast<std::uint16_t>(loops_ - outside_)};
+        place = {code_->slots, loop_registers_ + outside_, loops_ - outside_};
         code_->slots += place.loops + 1;
     }
     if (code_->instructions.size() >= 1 << 24)

@@ -62,8 +62,8 @@ private:
     bool marks_ = true;      // the matcher may remember where it was
     std::uint32_t deepest_loop_ = 0;
     std::uint32_t loop_registers_ = 0;  // one for each depth
-    std::uint16_t loops_ = 0;           // loops around whose turns may take nothing
-    std::uint16_t outside_ = 0;         // those of them outside of the look-around
+    std::uint32_t loops_ = 0;           // loops around whose turns may take nothing
+    std::uint32_t outside_ = 0;         // those of them outside of the look-around
 };
 
 /// How many instructions a loop over a group may take when each of its turns has its own.

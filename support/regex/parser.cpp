@@ -75,24 +75,27 @@ Node Parser::parse_disjunction() {
         return {};
     }
     Node disjunction = {.kind = Node::Kind::Alternatives};
+    std::optional<CodePoints> characters;  // the last alternatives, as long as each is one character
+    const auto add_characters = [&] {
+        if (characters) disjunction.children.push_back(one_of(std::move(*characters)));
+        characters.reset();
+    };
     alternatives_.emplace_back(disjunctions_++, 0);
     do {
         Node alternative = parse_alternative();
         ++alternatives_.back().second;
-        std::vector<Node>& children = disjunction.children;
-        // Alternatives of one character each are a set.
-        if (contents_ && !children.empty() && children.back().kind == Node::Kind::Set &&
-            (alternative.kind == Node::Kind::Character || alternative.kind == Node::Kind::Set)) {
-            CodePoints points = tree_.sets[children.back().index];
-            alternative.kind == Node::Kind::Set ? points.add(tree_.sets[alternative.index])
-                                                : points.add(alternative.character);
-            children.back() = set(std::move(points));
-        } else if (contents_ && alternative.kind == Node::Kind::Character && is('|')) {
-            children.push_back(set({{alternative.character, alternative.character}}));
+        if (alternative.kind == Node::Kind::Character) {
+            if (!characters) characters.emplace();
+            characters->add(alternative.character);
+        } else if (alternative.kind == Node::Kind::Set) {
+            if (!characters) characters.emplace();
+            characters->add(tree_.sets[alternative.index]);
         } else {
-            children.push_back(std::move(alternative));
+            add_characters();
+            disjunction.children.push_back(std::move(alternative));
         }
     } while (take('|'));
+    add_characters();
     alternatives_.pop_back();
     --depth_;
     if (disjunction.children.size() > 1) return disjunction;
