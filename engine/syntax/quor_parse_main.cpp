@@ -3,6 +3,8 @@
 // Parses files and prints what is wrong with them. `--scopes` lists the scopes with their names, `--js` prints the
 // JavaScript that TypeScript and JSX have become, `--time` the speed.
 
+#include <malloc.h>
+
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
@@ -29,6 +31,9 @@ Line line_of(std::string_view text, std::size_t offset) {
 }
 
 void time(std::string_view text, const ParseOptions& options, const char* file) {
+    // Freed memory stays in the process: the rounds measure the parser, not how the kernel hands out pages.
+    mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    mallopt(M_MMAP_THRESHOLD, 1 << 30);
     const std::clock_t start = std::clock();  // processor time: other programs do not disturb it
     double seconds = 0;
     int rounds = 0;
