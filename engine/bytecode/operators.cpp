@@ -39,12 +39,6 @@ ThrowOr<> calculate(Agent& agent, Value left, Value right, Gc gc, auto&& numbers
 
 std::int32_t to_int32(double number) { return static_cast<std::int32_t>(wrap(number)); }
 
-/// 6.1.6.1.3: where ECMA-262 differs from C.
-double power(double base, double exponent) {
-    if (std::isnan(exponent) || (std::abs(base) == 1 && std::isinf(exponent))) return std::nan("");
-    return std::pow(base, exponent);
-}
-
 }
 
 ThrowOr<> AddOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
@@ -83,7 +77,7 @@ ThrowOr<> RemainderOperator::slow(Agent& agent, Value left, Value right, Gc gc) 
     return calculate(agent, left, right, gc, remainder, bigint::remainder);
 }
 ThrowOr<> ExponentiateOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
-    return calculate(agent, left, right, gc, power, bigint::exponentiate);
+    return calculate(agent, left, right, gc, exponentiate, bigint::exponentiate);
 }
 ThrowOr<> ShiftLeftOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
     const auto shift = [](double a, double b) {

@@ -158,6 +158,7 @@ void define_builtins(Agent& agent, Object object, std::span<const BuiltinPropert
             case BuiltinProperty::TextValue: value = intern(agent.heap, row.text); break;
             case BuiltinProperty::SymbolValue: value = symbol(static_cast<WellKnownSymbol>(row.number)); break;
         }
+        if (!value) continue;  // until all builtins exist
         const PropertyKey key = row.key.symbol ? PropertyKey(static_cast<WellKnownSymbol>(row.key.symbol))
                                                : to_key(agent.heap, row.key.text);
         add_property(agent, record, key, value, row.attributes);

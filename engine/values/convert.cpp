@@ -88,7 +88,10 @@ ThrowOr<> ToBigInt(Agent& agent, Value value, Gc gc) {
     const Value primitive = TRY(ToPrimitive(agent, value, Hint::Number, gc));
     if (primitive.is_bigint()) return primitive;
     if (primitive.is_boolean()) return bigint::from(agent, std::int64_t{primitive.as_boolean()});
-    if (!primitive.is_string()) return agent.throw_type_error("Cannot convert value to a BigInt");
+    if (primitive.is_undefined()) return agent.throw_type_error("Invalid primitive 'undefined'");
+    if (primitive.is_null()) return agent.throw_type_error("Invalid primitive 'null'");
+    if (primitive.is_symbol()) return agent.throw_type_error("Cannot convert Symbol to BigInt");
+    if (primitive.is_number()) return agent.throw_type_error("Cannot convert Number to BigInt");
     const String text(primitive);
     if (const auto integer = bigint::from_text(agent, text_of(agent, text))) return *integer;
     return agent.throw_error(ErrorType::SyntaxError, "Cannot convert " + to_utf8(agent, text) + " to a BigInt");

@@ -58,6 +58,9 @@ ThrowOr<double> ToLength(Agent& agent, Value value, Gc gc);
 /// 7.1.22 ToIndex
 ThrowOr<double> ToIndex(Agent& agent, Value value, Gc gc);
 
+/// The radix of a toString: undefined is 10; RangeError outside 2 to 36.
+ThrowOr<int> read_radix(Agent& agent, Value radix, Gc gc);
+
 /// A relative index as `slice` and its kin take it: from the end when negative, within [0, length].
 constexpr double clamp_index(double relative, double length) {
     return relative < 0 ? std::max(length + relative, 0.0) : std::min(relative, length);

@@ -37,6 +37,12 @@ inline Value make_number(Heap& heap, std::uint64_t number) {
     return make_number(heap, static_cast<double>(number));
 }
 
+/// 6.1.6.1.3 Number::exponentiate: unlike C, NaN when the exponent is NaN, or infinite with a base of 1 or -1.
+inline double exponentiate(double base, double exponent) {
+    if (exponent != exponent || (std::isinf(exponent) && std::abs(base) == 1)) return std::nan("");
+    return std::pow(base, exponent);
+}
+
 /// ToInt32 and its kin are the low bits of this: any double modulo 2^64.
 inline std::uint64_t wrap(double x) {
     if (std::abs(x) < 0x1p63) return static_cast<std::uint64_t>(static_cast<std::int64_t>(x));
