@@ -53,7 +53,10 @@ ThrowOr<> to_string(Agent& agent, Value this_value, Arguments arguments, Gc gc) 
 ThrowOr<> value_of(Agent& agent, Value this_value, Arguments, Gc) { return this_bigint(agent, this_value); }
 
 constexpr BuiltinProperty prototype_properties[] = {
-    link("constructor", Intrinsic::BigInt), {"toLocaleString", 0, to_locale_string}, {"toString", 0, to_string}, {"valueOf", 0, value_of},
+    link("constructor", Intrinsic::BigInt),
+    {"toLocaleString", 0, to_locale_string},
+    {"toString", 0, to_string},
+    {"valueOf", 0, value_of},
     tag("BigInt"),
 };
 constexpr BuiltinProperty constructor_properties[] = {
@@ -65,6 +68,7 @@ constexpr BuiltinProperty constructor_properties[] = {
 }
 
 const BuiltinObject builtins::bigint_prototype{Intrinsic::BigIntPrototype, prototype_properties};
-const BuiltinConstructor builtins::bigint_constructor{Intrinsic::BigInt, "BigInt", 1, construct, constructor_properties};
+const BuiltinConstructor builtins::bigint_constructor{Intrinsic::BigInt, "BigInt", 1, construct,
+                                                      constructor_properties};
 
 }

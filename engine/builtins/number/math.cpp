@@ -40,13 +40,14 @@ double trunc(double x) { return std::trunc(x); }
 
 #define LIBRARY(name) \
     double name(double x) { return std::name(x); }
-LIBRARY(acos) LIBRARY(acosh) LIBRARY(asin) LIBRARY(asinh) LIBRARY(atan) LIBRARY(atanh) LIBRARY(cbrt) LIBRARY(cos) LIBRARY(cosh)
-LIBRARY(exp) LIBRARY(expm1) LIBRARY(log) LIBRARY(log1p) LIBRARY(log10) LIBRARY(log2) LIBRARY(sin) LIBRARY(sinh) LIBRARY(sqrt)
-LIBRARY(tan) LIBRARY(tanh)
+LIBRARY(acos)
+LIBRARY(acosh) LIBRARY(asin) LIBRARY(asinh) LIBRARY(atan) LIBRARY(atanh) LIBRARY(cbrt) LIBRARY(cos) LIBRARY(cosh)
+    LIBRARY(exp) LIBRARY(expm1) LIBRARY(log) LIBRARY(log1p) LIBRARY(log10) LIBRARY(log2) LIBRARY(sin) LIBRARY(sinh)
+        LIBRARY(sqrt) LIBRARY(tan) LIBRARY(tanh)
 #undef LIBRARY
 
-/// 21.3.2.1 Math.abs ( x )
-ThrowOr<> abs(Agent& agent, Value, Arguments arguments, Gc gc) {
+    /// 21.3.2.1 Math.abs ( x )
+    ThrowOr<> abs(Agent& agent, Value, Arguments arguments, Gc gc) {
     if (arguments[0].is_integer()) return Value::integer(std::abs(arguments[0].as_integer()));
     return make_number(agent.heap, std::abs(TRY(ToNumber(agent, arguments[0], gc))));
 }
@@ -105,7 +106,9 @@ ThrowOr<> pow(Agent& agent, Value, Arguments arguments, Gc gc) {
 }
 
 /// 21.3.2.27 Math.random ( )
-ThrowOr<> random(Agent& agent, Value, Arguments, Gc) { return make_number(agent.heap, quillmere::thread_random().next_double()); }
+ThrowOr<> random(Agent& agent, Value, Arguments, Gc) {
+    return make_number(agent.heap, quillmere::thread_random().next_double());
+}
 
 /// Math.sumPrecise ( items )
 ThrowOr<> sum_precise(Agent& agent, Value, Arguments arguments, Gc gc) {

@@ -20,7 +20,8 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, 
     }
     if (!new_target) return number;
     const Scoped primitive(agent, number);
-    const Object prototype = TRY(GetPrototypeFromConstructor(agent, Object(new_target), Intrinsic::NumberPrototype, gc));
+    const Object prototype =
+        TRY(GetPrototypeFromConstructor(agent, Object(new_target), Intrinsic::NumberPrototype, gc));
     const Object object = TRY(ToObject(agent, *primitive));
     adopt_prototype(agent, object, prototype);
     return object;
@@ -86,7 +87,9 @@ ThrowOr<> to_string(Agent& agent, Value this_value, Arguments arguments, Gc gc) 
 }
 
 /// 21.1.3.7 Number.prototype.valueOf ( )
-ThrowOr<> value_of(Agent& agent, Value this_value, Arguments, Gc) { return make_number(agent.heap, TRY(this_number(agent, this_value))); }
+ThrowOr<> value_of(Agent& agent, Value this_value, Arguments, Gc) {
+    return make_number(agent.heap, TRY(this_number(agent, this_value)));
+}
 
 constexpr BuiltinProperty prototype_properties[] = {
     link("constructor", Intrinsic::Number),
@@ -120,11 +123,13 @@ constexpr BuiltinProperty constructor_properties[] = {
 ThrowOr<int> read_radix(Agent& agent, Value radix, Gc gc) {
     if (radix.is_undefined()) return 10;
     const double number = TRY(ToIntegerOrInfinity(agent, radix, gc));
-    if (number < 2 || number > 36) return agent.throw_range_error("radix must be an integer at least 2 and no greater than 36");
+    if (number < 2 || number > 36)
+        return agent.throw_range_error("radix must be an integer at least 2 and no greater than 36");
     return static_cast<int>(number);
 }
 
 const BuiltinObject builtins::number_prototype{Intrinsic::NumberPrototype, prototype_properties};
-const BuiltinConstructor builtins::number_constructor{Intrinsic::Number, "Number", 1, construct, constructor_properties};
+const BuiltinConstructor builtins::number_constructor{Intrinsic::Number, "Number", 1, construct,
+                                                      constructor_properties};
 
 }
