@@ -38,13 +38,12 @@ double ceil(double x) { return std::ceil(x); }
 double floor(double x) { return std::floor(x); }
 double trunc(double x) { return std::trunc(x); }
 
-#define LIBRARY(name) \
-    double name(double x) { return std::name(x); }
-LIBRARY(acos)
-LIBRARY(acosh) LIBRARY(asin) LIBRARY(asinh) LIBRARY(atan) LIBRARY(atanh) LIBRARY(cbrt) LIBRARY(cos) LIBRARY(cosh)
-    LIBRARY(exp) LIBRARY(expm1) LIBRARY(log) LIBRARY(log1p) LIBRARY(log10) LIBRARY(log2) LIBRARY(sin) LIBRARY(sinh)
-        LIBRARY(sqrt) LIBRARY(tan) LIBRARY(tanh)
+// clang-format off
+#define LIBRARY(name) double name(double x) { return std::name(x); }
+LIBRARY(acos) LIBRARY(acosh) LIBRARY(asin) LIBRARY(asinh) LIBRARY(atan) LIBRARY(atanh) LIBRARY(cbrt) LIBRARY(cos) LIBRARY(cosh) LIBRARY(exp)
+LIBRARY(expm1) LIBRARY(log) LIBRARY(log1p) LIBRARY(log10) LIBRARY(log2) LIBRARY(sin) LIBRARY(sinh) LIBRARY(sqrt) LIBRARY(tan) LIBRARY(tanh)
 #undef LIBRARY
+    // clang-format on
 
     /// 21.3.2.1 Math.abs ( x )
     ThrowOr<> abs(Agent& agent, Value, Arguments arguments, Gc gc) {
