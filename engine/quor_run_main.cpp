@@ -1,8 +1,8 @@
-// quor-run FILE: runs a script, or a module (--module, or a name that ends in .mjs), with `print` and the `$262` of the
-// public ECMAScript conformance suite. Status 1 when an error was thrown.
+// quor-run [SCRIPT ...] FILE: runs the scripts, then the file, with `print` and the `$262` of the public ECMAScript
+// conformance suite. The file is a module with --module, or when its name ends in .mjs; --strict makes it strict.
+// Status 1 when an error was thrown.
 
 #include <cstdio>
-#include <cstring>
 #include <deque>
 #include <fstream>
 #include <iterator>
@@ -117,16 +117,22 @@ int report(Agent& agent, Gc gc) {
     return 1;
 }
 
-int run_file(const std::string& code, const char* name, bool module) {
+struct File {
+    std::string name, code;
+};
+
+int run_files(const std::vector<File>& files, bool module) {
     TestHost host;
     Agent agent(host);
     return agent.run_in_realm(create_realm(agent), [&](Gc gc) {
         create_262(agent);
-        if (module) {
-            std::fputs("quor-run: no modules yet\n", stderr);
-            return 2;
+        for (const File& file : files) {
+            if (module && &file == &files.back()) {
+                std::fputs("quor-run: no modules yet\n", stderr);
+                return 2;
+            }
+            if (evaluate_script(agent, file.code, file.name, gc).threw()) return report(agent, gc);
         }
-        if (evaluate_script(agent, code, name, gc).threw()) return report(agent, gc);
         return host.run_jobs(agent, gc).threw() ? report(agent, gc) : 0;
     });
 }
@@ -136,22 +142,29 @@ int run_file(const std::string& code, const char* name, bool module) {
 }
 
 int main(int count, char** arguments) {
-    bool module = false;
-    const char* file = nullptr;
+    bool module = false, strict = false;
+    std::vector<quor::File> files;
     for (int i = 1; i < count; ++i) {
-        if (std::strcmp(arguments[i], "--module") == 0) {
+        const std::string_view word = arguments[i];
+        if (word == "--module") {
             module = true;
+        } else if (word == "--strict") {
+            strict = true;
         } else {
-            file = arguments[i];
+            std::ifstream stream(arguments[i], std::ios::binary);
+            if (!stream) {
+                std::fprintf(stderr, "quor-run: cannot read %s\n", arguments[i]);
+                return 2;
+            }
+            files.push_back({arguments[i], {std::istreambuf_iterator<char>(stream), {}}});
         }
     }
-    std::ifstream stream(file ? file : "", std::ios::binary);
-    if (!stream) {
-        std::fputs(file ? "quor-run: cannot read the file\n" : "usage: quor-run [--module] FILE\n", stderr);
+    if (files.empty()) {
+        std::fputs("usage: quor-run [--module] [--strict] [SCRIPT ...] FILE\n", stderr);
         return 2;
     }
-    const std::string code{std::istreambuf_iterator<char>(stream), {}};
-    const int status = quor::run_file(code, file, module || std::string_view(file).ends_with(".mjs"));
+    if (strict) files.back().code.insert(0, "'use strict';\n");
+    const int status = quor::run_files(files, module || files.back().name.ends_with(".mjs"));
     std::fflush(stdout);
     return status;
 }
