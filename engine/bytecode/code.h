@@ -61,6 +61,7 @@ struct Code {
     std::vector<Position> positions;  // ascending: the source of each instruction that may throw
     std::uint32_t registers = 0;      // of a frame, temporaries included
     std::uint32_t parameters = 0;     // registers 1 to `parameters`
+    bool strict = false;
     bool keeps_arguments = false;     // `arguments` or a rest parameter: surplus arguments must survive
     RealmRecord* realm = nullptr;     // realms never move
     // From the function's node, set when the code is first needed (see ready_code()).

@@ -4,9 +4,11 @@
 
 namespace quor {
 
-Value create_literal(Agent& agent, Value shape) {
-    const Index<ObjectShape> start = shape.is_undefined() ? agent.realm().object_shape : Index<ObjectShape>(shape);
-    return Value(make_object(agent, start).word());
+Value create_object_of(Agent& agent, Value shape, const Value* values) {
+    const Index<ObjectRecord> object = make_object(agent, Index<ObjectShape>(shape));
+    const std::uint32_t count = agent.heap[Index<ObjectShape>(shape)].length;
+    std::copy_n(values, count, agent.heap.slots.small(agent.heap[object].slots));
+    return Value(object.word());
 }
 
 Value create_array_for(Agent& agent, std::uint32_t count) {

@@ -139,6 +139,15 @@ bool is_strict(const Agent& agent) { return agent.heap[code_of(agent.heap, agent
 
 }
 
+Threw throw_uninitialised_name(Agent& agent) {
+    const Frame& frame = *agent.frame;
+    const auto instruction = static_cast<std::uint32_t>(frame.ip - 1 - frame.code->instructions.data());
+    const syntax::Span span = frame.code->position_of(instruction);
+    const SourceCodeHeapData& source = agent.heap[agent.heap[code_of(agent.heap, frame.registers[-1])].source];
+    const std::string_view name = std::string_view(source.parsed->text).substr(span.start, span.end - span.start);
+    return throw_uninitialised(agent, to_key(agent.heap, name));
+}
+
 Threw throw_uninitialised(Agent& agent, PropertyKey name) {
     return throw_reference_error(agent, "Could not get value of binding '", name, "': binding is uninitialized.");
 }

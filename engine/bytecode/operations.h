@@ -78,7 +78,7 @@ Value create_arguments(Agent& agent);
 Value create_rest_array(Agent& agent, std::uint32_t first);
 
 // --- literals.cpp
-Value create_literal(Agent& agent, Value shape);
+Value create_object_of(Agent& agent, Value shape, const Value* values);
 Value create_array_for(Agent& agent, std::uint32_t count);
 void push_hole(Agent& agent, Object array);
 ThrowOr<> create_regexp(Agent& agent, Value pattern, Value flags);
@@ -132,6 +132,7 @@ ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Gc
 ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc);
 ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc);
 ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name, Gc gc);
+Threw throw_uninitialised_name(Agent& agent);
 void throw_constant_assignment(Agent& agent, PropertyKey name);
 void throw_constant_error(Agent& agent, ErrorType type, Value message);
 

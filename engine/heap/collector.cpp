@@ -136,7 +136,6 @@ private:
         const auto dead = [&](std::uint32_t shape) { return shape && !is_alive(Index<ObjectShape>(shape)); };
         switch (static_cast<Op>(instruction.opcode)) {
             case Op::GetNamed:
-            case Op::GetNamedFromResult:
                 if (dead(site->shape)) *site = {};
                 break;
             case Op::PutNamed:

@@ -80,9 +80,9 @@ void Compiler::get(const Place& place) {
             if (place.node->as<Member>().name == name_length) return emit(Op::GetLength, place.object, nowhere);
             return emit(Op::GetNamed, place.object, nowhere, place.name);
         case Place::Element: return emit(Op::GetElement, place.object, place.key, nowhere);
-        case Place::Private: return emit(Op::GetPrivate, place.object, place.key);
+        case Place::Private: return emit(Op::GetPrivate, place.object, place.key, nowhere);
         case Place::Super: return emit(Op::GetSuper, place.object, place.key, place.function);
-        case Place::Other: return put(place);
+        case Place::Other: return put(place, true);
     }
 }
 
@@ -99,15 +99,17 @@ void Compiler::get_for_update(Place& place) {
     emit(Op::GetElementForUpdate, place.object, std::exchange(place.key, key), key);
 }
 
-void Compiler::put(const Place& place) {
+void Compiler::put(const Place& place, bool keeps_result) {
+    const bool from_register = place.kind == Place::Named || place.kind == Place::Element || place.kind == Place::Private;
+    const Register value = !from_register ? none : keeps_result ? result_register() : take_result();
     at(*place.node);
     switch (place.kind) {
-        case Place::Name: return write(place.node->as<Identifier>());
+        case Place::Name: return write(place.node->as<Identifier>(), keeps_result);
         case Place::Resolved:
             return emit_wide(Op::PutResolved, place.object, text_constant(place.node->as<Identifier>().name));
-        case Place::Named: return emit(Op::PutNamed, place.object, function_.strict, place.name);
-        case Place::Element: return emit(Op::PutElement, place.object, place.key, function_.strict);
-        case Place::Private: return emit(Op::PutPrivate, place.object, place.key);
+        case Place::Named: return emit(Op::PutNamed, place.object, value, place.name);
+        case Place::Element: return emit(Op::PutElement, place.object, place.key, value);
+        case Place::Private: return emit(Op::PutPrivate, place.object, place.key, value);
         case Place::Super: return emit(Op::PutSuper, place.object, place.key, place.function);
         case Place::Other:
             return emit_wide(Op::ThrowError, std::uint32_t(ErrorType::ReferenceError),
@@ -146,7 +148,7 @@ void Compiler::assign(const Assign& node, bool wants_value) {
         }
         const Place found = place(target, &source);
         named_value(source, name);
-        return put(found);
+        return put(found, wants_value);
     }
 
     // x op= value
@@ -172,7 +174,7 @@ void Compiler::assign(const Assign& node, bool wants_value) {
     } else {
         arithmetic_on_result(node, node.op, source);
     }
-    put(found);
+    put(found, wants_value);
 }
 
 /// x &&= value, x ||= value, x ??= value
@@ -180,13 +182,10 @@ void Compiler::logical_assign(const Assign& node) {
     Label end;
     Place found = place(*node.target, node.value);
     get_for_update(found);
-    jump(node.op == Operator::And  ? Op::JumpIfNot
-         : node.op == Operator::Or ? Op::JumpIfTrue
-                                   : Op::JumpIfNotNullish,
-         end);
+    jump(short_circuit_jump(node.op), end, result_register());
     const bool named = node.target->kind == Kind::Identifier && !node.target->parenthesised;
     named_value(*node.value, text(named ? node.target->as<Identifier>().name : NameId{name_empty}));
-    put(found);
+    put(found, true);
     bind(end);
 }
 

@@ -68,8 +68,7 @@ bool Compiler::callee(const Expression& node, Register base) {
             const Register name = allocate();
             private_name(*member.name, name);
             at(node);
-            emit(Op::GetPrivate, base + 1, name);
-            store_result(base);
+            emit(Op::GetPrivate, base + 1, name, base);
             return true;
         }
         case Kind::Identifier: {
@@ -108,7 +107,7 @@ bool Compiler::callee(const Expression& node, Register base) {
 }
 
 void Compiler::call(const Call& node) {
-    if (node.callee->kind == Kind::Super) return super_call(node);
+    if (node.callee->kind == Kind::Super) return super_call(node, true);
     const Register base = allocate_call(node.arguments);
     const bool has_this = callee(*node.callee, base);
     short_circuit(node, base);
@@ -126,12 +125,25 @@ void Compiler::call(const Call& node) {
         return emit(Op::DirectEvalCall, base, count, function_.strict);
     }
     at(node);
-    emit(has_this ? Op::CallRegisters : Op::CallFunction, base, count);
+    emit(has_this ? Op::CallRegisters : Op::CallFunction, base, count, nowhere);
 }
 
 /// super(...): makes `this`.
-void Compiler::super_call(const Call& node) {
+void Compiler::super_call(const Call& node, bool wants_value) {
     const Super& super = node.callee->as<Super>();
+    if (!super.symbol && !super.dynamic && !function_.this_symbol && !wants_array(node.arguments)) {
+        const Register base = allocate_call(node.arguments);
+        arguments(node.arguments, base + 2);
+        at(node);
+        emit(Op::SuperCallHere, base, static_cast<std::uint32_t>(node.arguments.size()));
+        if (function_.has_fields) {
+            emit(Op::LoadFunction, base);
+            at(node);
+            emit(Op::InitialiseFields, 0, base);
+        }
+        if (wants_value) emit(Op::Load, 0);
+        return;
+    }
     const Register constructor = allocate();
     super_function(super, constructor);
     const Register base = allocate_call(node.arguments);
@@ -143,7 +155,7 @@ void Compiler::super_call(const Call& node) {
     } else if (super.symbol) {
         read_symbol(super.scope, home.new_target_symbol);
     } else {
-        emit(Op::LoadNewTarget);
+        emit(Op::LoadNewTarget, nowhere);
     }
     move_result(base + 1);
     if (wants_array(node.arguments)) {
@@ -167,8 +179,7 @@ void Compiler::super_call(const Call& node) {
     } else if (home.this_symbol) {
         read_symbol(super.scope, home.this_symbol);
         emit(Op::ThrowIfInitialised);
-        emit(Op::Load, object);
-        emit(Op::PutScoped, 0, parsed_.hops(super.scope, home.this_symbol), slot_of(parsed_.symbols[home.this_symbol]));
+        emit(Op::PutScoped, object, parsed_.hops(super.scope, home.this_symbol), slot_of(parsed_.symbols[home.this_symbol]));
     } else {
         emit(Op::Load, 0);
         emit(Op::ThrowIfInitialised);
@@ -191,7 +202,7 @@ void Compiler::new_expression(const New& node) {
     }
     arguments(node.arguments, base + 2);
     at(node);
-    emit(Op::NewRegisters, base, static_cast<std::uint32_t>(node.arguments.size()));
+    emit(Op::NewRegisters, base, static_cast<std::uint32_t>(node.arguments.size()), nowhere);
 }
 
 void Compiler::tagged_template(const TaggedTemplate& node) {
@@ -202,7 +213,7 @@ void Compiler::tagged_template(const TaggedTemplate& node) {
     store_result(base + 2);
     arguments(node.quasi->expressions, base + 3);
     at(node);
-    emit(has_this ? Op::CallRegisters : Op::CallFunction, base, count);
+    emit(has_this ? Op::CallRegisters : Op::CallFunction, base, count, nowhere);
 }
 
 }

@@ -39,7 +39,7 @@ private:
     void declare_program_names();
     std::uint32_t closure(const tree::Function& function, Value name);
     void create_closure(const tree::Function& function, Value name) {
-        emit_wide(Op::CreateClosure, 0, closure(function, name));
+        emit_wide(Op::CreateClosure, nowhere, closure(function, name));
     }
 
     // --- Classes (classes.cpp)
@@ -134,6 +134,12 @@ private:
     void try_catch(const tree::Try& node);
     void with_statement(const tree::With& node);
     void variables(const tree::Variables& node);
+    struct KeptLiteral {
+        const tree::Expression* node = nullptr;
+        Register place = 0;
+    };
+    KeptLiteral keep_limit(const tree::Expression& test);
+    void loop_test(const tree::Expression& test, KeptLiteral limit, Label& body);
     void while_loop(const tree::While& node, const tree::Node* labels);
     void for_loop(const tree::For& node, const tree::Node* labels);
     void for_each(const tree::ForEach& node, const tree::Node* labels);
@@ -172,6 +178,8 @@ private:
     void arithmetic_on_result(const tree::Node& node, tree::Operator op, const tree::Expression& right);
     void comparison(const tree::Binary& node);
     bool comparison_jump(const tree::Binary& node, bool when, Label& target);
+    Register tested(const tree::Expression& node);
+    static Op short_circuit_jump(tree::Operator op);
     void logical(const tree::Logical& node);
     void unary(const tree::Unary& node);
     void delete_expression(const tree::Expression& operand);
@@ -189,7 +197,7 @@ private:
     void regexp(const tree::RegExpLiteral& node);
 
     void call(const tree::Call& node);
-    void super_call(const tree::Call& node);
+    void super_call(const tree::Call& node, bool wants_value);
     void new_expression(const tree::New& node);
     void tagged_template(const tree::TaggedTemplate& node);
     /// The function to `base`, its `this` to base + 1. False: `this` is undefined and base + 1 not written.
@@ -206,9 +214,9 @@ private:
 
     // --- Names (names.cpp)
     void read(const tree::Identifier& name, bool or_undefined = false);
-    void read_symbol(tree::ScopeId from, tree::SymbolId symbol, bool imported = false);
+    void read_symbol(tree::ScopeId from, tree::SymbolId symbol);
     /// result -> name, as an assignment.
-    void write(const tree::Identifier& name);
+    void write(const tree::Identifier& name, bool keeps_result);
     /// result -> name, which has no value yet.
     void initialise(const tree::BindingIdentifier& name);
     void initialise_symbol(tree::SymbolId symbol);
@@ -223,6 +231,9 @@ private:
     void private_name(const tree::Identifier& name, Register target);
     void super_function(const tree::Super& node, Register target);
     static constexpr Register none = ~0u;
+    bool this_may_be_hole() const {
+        return function_.kind == tree::FunctionKind::DerivedConstructor && !this_is_ready_;
+    }
     std::uint32_t slot_of(const tree::Symbol& symbol) const;
 
     // --- Targets of assignments (assignment.cpp)
@@ -237,7 +248,7 @@ private:
     void super_place(Place& place, const tree::Super& node);
     void get(const Place& place);  // to the result register
     void get_for_update(Place& place);
-    void put(const Place& place);  // of the result register, which stays
+    void put(const Place& place, bool keeps_result);  // of the result register
     void assign(const tree::Assign& node, bool wants_value);
     void logical_assign(const tree::Assign& node);
 
@@ -269,6 +280,8 @@ private:
     const tree::Node* labels_ = nullptr;  // the Labelled statements directly around the next statement
     Register suspension_ = none;          // generators and async functions: see opcodes.def
     Register completion_ = none;          // scripts and eval: the value of the last statement
+    KeptLiteral kept_literal_;            // of the loop's test that is being compiled
+    bool this_is_ready_ = false;          // a derived constructor has called super() for certain
     bool too_deep_ = false;
 };
 

@@ -208,9 +208,12 @@ void Compiler::return_result() {
     const Temporaries saved(*this);
     Register object = 0;
     if (function_.this_symbol) {
+        const Register returned = allocate();
+        store_result(returned);
         object = allocate();
-        emit(Op::GetScopedTo, object, parsed_.hops(scope_, function_.this_symbol),
+        emit(Op::GetScoped, object, parsed_.hops(scope_, function_.this_symbol),
              slot_of(parsed_.symbols[function_.this_symbol]));
+        emit(Op::Load, returned);
     }
     emit(Op::ReturnDerived, object);
 }

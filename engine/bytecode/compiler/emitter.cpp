@@ -156,11 +156,38 @@ void Emitter::move_result(Register target) {
                 return become(Op::Move);
             case Op::LoadConstant: return become(Op::LoadConstantTo);
             case Op::LoadInteger: return become(Op::LoadIntegerTo);
-            case Op::GetScoped: return become(Op::GetScopedTo);
             default: break;
         }
     }
     store_result(target);
+}
+
+Emitter::Register Emitter::result_register() {
+    if (last_ != Label::none) {
+        const Instruction& last = code_.instructions[last_];
+        const int field = into_field(Op(last.opcode));
+        if (field >= 0) return field == 0 ? last.a : field == 1 ? last.b : last.c;
+        if (Op(last.opcode) == Op::Load) return last.a;
+    }
+    emit(Op::Store, nowhere);
+    return next_;
+}
+
+Emitter::Register Emitter::take_result() {
+    if (last_ != Label::none) {
+        const Instruction last = code_.instructions[last_];
+        if (Op(last.opcode) == Op::Load) {
+            code_.instructions.pop_back();
+            last_ = Label::none;
+            return last.a;
+        }
+        if (Op(last.opcode) == Op::LoadConstant || Op(last.opcode) == Op::LoadInteger) {
+            highest_ = std::max(highest_, next_ + 1);
+            move_result(next_);
+            return next_;
+        }
+    }
+    return result_register();
 }
 
 void Emitter::write_undefined(Register variable) { emit_wide(Op::LoadConstantTo, variable, constant(undefined)); }

@@ -48,6 +48,10 @@ public:
     void move_result(Register target);
     /// The same, and the result register keeps it.
     void store_result(Register target);
+    /// The register that holds the result, good for the next instruction. The result register keeps it too.
+    Register result_register();
+    /// The same; the result register may hold anything afterwards.
+    Register take_result();
     /// Return, in the shortest form for what the result is.
     void emit_return();
     /// Whether control can't come here: the last instruction leaves, and nothing jumps here.

@@ -154,6 +154,14 @@ void Compiler::value_to(const Expression& node, Register target) {
 
 void Compiler::build(const Expression& node, Register target) {
     const Temporaries saved(*this);
+    if (node.kind == Kind::Logical) {
+        const Logical& choice = node.as<Logical>();
+        Label end;
+        build(*choice.left, target);
+        jump(short_circuit_jump(choice.op), end, target);
+        build(*choice.right, target);
+        return bind(end);
+    }
     if (node.kind == Kind::Array) return array(node.as<Array>(), target);
     if (node.kind == Kind::Object) return object(node.as<syntax::Object>(), target);
     value_to(node, target);
@@ -164,6 +172,9 @@ void Compiler::effect(const Expression& node) {
     switch (node.kind) {
         case Kind::Assign: return assign(node.as<Assign>(), false);
         case Kind::Update: return update(node.as<Update>(), false);
+        case Kind::Call:
+            if (node.as<Call>().callee->kind == Kind::Super) return super_call(node.as<Call>(), false);
+            break;
         case Kind::Sequence:
             for (const Expression* expression : node.as<Sequence>().expressions) effect(*expression);
             return;
@@ -171,8 +182,7 @@ void Compiler::effect(const Expression& node) {
             const Logical& choice = node.as<Logical>();
             Label end;
             if (choice.op == Operator::Coalesce) {
-                value(*choice.left);
-                jump(Op::JumpIfNotNullish, end);
+                jump(Op::JumpIfNotNullish, end, tested(*choice.left));
             } else {
                 condition(*choice.left, choice.op == Operator::Or, end);
             }
@@ -202,6 +212,7 @@ void Compiler::effect(const Expression& node) {
 // --- Operands
 
 Compiler::Register Compiler::operand(const Expression& node, const Expression* later, const Expression* last) {
+    if (&node == kept_literal_.node) return kept_literal_.place;
     const Register variable = local(node);
     if (variable != none) {
         int budget = 24;
@@ -308,8 +319,7 @@ void Compiler::chain(const Chain& node) {
 /// `object?.`: the whole chain is undefined when the object is missing.
 void Compiler::short_circuit(const Expression& link, Register object) {
     if (!link.optional) return;
-    emit(Op::Load, object);
-    jump(Op::JumpIfNullish, *short_circuit_);
+    jump(Op::JumpIfNullish, *short_circuit_, object);
 }
 
 // --- Suspensions

@@ -18,6 +18,7 @@ bool Compiler::run() {
     const bool is_derived = function_.kind == FunctionKind::DerivedConstructor;
     code_.parameters = static_cast<std::uint32_t>(function_.parameters.size());
     code_.keeps_arguments = function_.arguments_symbol || function_.rest || (function_.is_default && is_derived);
+    code_.strict = function_.strict;
     code_.realm = &agent_.heap.edit(agent_.heap[source_].realm);
     function_.is_default ? default_constructor() : whole_function();
     return finish();
@@ -38,8 +39,7 @@ void Compiler::default_constructor() {
     }
     if (function_.has_fields) {
         const Register constructor = allocate();
-        emit(Op::LoadFunction);
-        store_result(constructor);
+        emit(Op::LoadFunction, constructor);
         emit(Op::InitialiseFields, 0, constructor);
     }
     is_derived ? emit(Op::ReturnRegister, 0) : emit(Op::ReturnUndefined);
@@ -88,7 +88,7 @@ void Compiler::begin_function() {
     if (has_this && !function_.strict && (function_.uses_this || function_.has_direct_eval)) emit(Op::CoerceThis);
     const auto keep = [&](SymbolId symbol, Op load) {
         if (!symbol) return;
-        emit(load, 0);
+        emit(load, load == Op::Load ? 0 : nowhere);
         initialise_symbol(symbol);
     };
     if (kind != FunctionKind::DerivedConstructor) keep(function_.this_symbol, Op::Load);
@@ -99,8 +99,7 @@ void Compiler::begin_function() {
     if (kind == FunctionKind::Constructor && function_.has_fields) {
         const Temporaries saved(*this);
         const Register constructor = allocate();
-        emit(Op::LoadFunction);
-        store_result(constructor);
+        emit(Op::LoadFunction, constructor);
         emit(Op::InitialiseFields, 0, constructor);
     }
 }
@@ -110,7 +109,7 @@ void Compiler::bind_parameters() {
     const auto count = static_cast<std::uint32_t>(function_.parameters.size());
     Register rest = none;
     if (function_.rest) {  // before anything is written behind the parameters
-        emit(Op::CreateRestArray, count);
+        emit(Op::CreateRestArray, count, nowhere);
         if (count == 0 || !function_.parameter_expressions) {
             destructure(*function_.rest, true);
         } else {
@@ -124,14 +123,14 @@ void Compiler::bind_parameters() {
         if (parameter.kind == Kind::BindingIdentifier && local_to_initialise(parameter) != none) continue;  // (a, a)
         const bool defaults_in_place =
             parameter.kind == Kind::Default && local_to_initialise(*parameter.as<Default>().target) == place;
-        emit(Op::Load, place);
         if (!defaults_in_place) {
+            emit(Op::Load, place);
             destructure(parameter, true);
             continue;
         }
         const Default& choice = parameter.as<Default>();
         Label present;
-        jump(Op::JumpIfNotUndefined, present);
+        jump(Op::JumpIfNotUndefined, present, place);
         named_value_to(*choice.initialiser, text(choice.target->as<BindingIdentifier>().name), place, false);
         bind(present);
     }
@@ -182,8 +181,16 @@ void Compiler::body() {
     } else if (kind != FunctionKind::Module) {  // there the linker makes them
         create_functions(parsed_.scopes[scope_]);
     }
-    function_.fields ? fields() : statements(function_.body);
+    if (function_.fields) fields();
+    for (const Statement* item : function_.body) {
+        statement(*item);
+        const bool is_super = item->kind == Kind::ExpressionStatement &&
+                              item->as<ExpressionStatement>().expression->kind == Kind::Call &&
+                              item->as<ExpressionStatement>().expression->as<Call>().callee->kind == Kind::Super;
+        this_is_ready_ |= is_super && !function_.this_symbol;
+    }
     if (is_unreachable()) return;
+    if (kind == FunctionKind::DerivedConstructor && this_is_ready_) return emit(Op::ReturnRegister, 0);
     completion_ == none ? load_undefined() : emit(Op::Load, completion_);
     return_result();
 }

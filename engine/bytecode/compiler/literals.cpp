@@ -20,10 +20,10 @@ void Compiler::array(const Array& node, Register target) {
             const Temporaries saved(*this);
             build(*elements[i], first + i);
         }
-        emit(Op::CreateArrayOf, first, count);
+        emit(Op::CreateArrayOf, first, count, nowhere);
         return move_result(target);
     }
-    emit(Op::CreateArray, std::min<std::uint32_t>(count, 0xFFFF));
+    emit(Op::CreateArray, std::min<std::uint32_t>(count, 0xFFFF), nowhere);
     move_result(target);
     for (const Expression* element : elements) {
         const Temporaries saved(*this);
@@ -56,7 +56,7 @@ bool has_fixed_slot(const Property& property) {
 }
 
 void Compiler::object(const syntax::Object& node, Register target) {
-    // The first properties come with a prepared shape, each with its slot.
+    // The values of the first properties are built side by side; a prepared shape makes an object of them.
     constexpr std::size_t most = 32;
     quor::Index<ObjectShape> shape = agent_.heap[agent_.heap[source_].realm].object_shape;
     std::vector<Value> keys;
@@ -68,13 +68,20 @@ void Compiler::object(const syntax::Object& node, Register target) {
     }
     for (const Value key : keys) shape = child_shape(agent_, shape, PropertyKey(key), AllAttributes);
 
-    emit_wide(Op::CreateObject, 0, constant(keys.empty() ? undefined : Value(shape.word())));
-    move_result(target);
-    for (std::uint32_t i = 0; i < keys.size(); ++i) {
-        const Temporaries saved(*this);
-        const Property& property = node.properties[i];
-        named_value(*property.value, property_name(keys[i]));
-        emit(Op::InitSlot, target, i);
+    if (keys.empty()) {
+        emit(Op::CreateObject, nowhere);
+        move_result(target);
+    } else {
+        const auto count = static_cast<std::uint32_t>(keys.size());
+        const bool in_place = target + 1 == next_register();
+        const Register first = in_place ? target : allocate();
+        allocate(count - 1);
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const Temporaries saved(*this);
+            named_value_to(*node.properties[i].value, property_name(keys[i]), first + i, true);
+        }
+        emit_wide(Op::CreateObjectOf, first, constant(Value(shape.word())));
+        if (!in_place) emit(Op::Store, target);
     }
     for (const Property& property : node.properties.subspan(keys.size())) {
         const Temporaries saved(*this);
@@ -154,7 +161,7 @@ void Compiler::template_literal(const Template& node) {
         }
     }
     at(node);
-    emit(Op::StringConcat, first, count);
+    emit(Op::StringConcat, first, count, nowhere);
 }
 
 /// The object of a tagged template's texts: made once for each site.

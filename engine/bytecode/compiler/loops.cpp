@@ -6,11 +6,28 @@ using namespace syntax;
 
 // Loops test at their end, with a conditional jump back to the body.
 
+/// The limit in `i < 100000` waits in a register, unless an instruction can hold it.
+Compiler::KeptLiteral Compiler::keep_limit(const Expression& test) {
+    if (test.kind != Kind::Binary || test.as<Binary>().right->kind != Kind::NumberLiteral) return {};
+    const Expression& limit = *test.as<Binary>().right;
+    if (small_integer(limit)) return {};
+    const Register place = allocate();
+    value_to(limit, place);
+    return {&limit, place};
+}
+
+void Compiler::loop_test(const Expression& test, KeptLiteral limit, Label& body) {
+    kept_literal_ = limit;
+    condition(test, true, body);
+    kept_literal_ = {};
+}
+
 void Compiler::while_loop(const While& node, const Node* labels) {
     reset_completion();
     Label body, test, end;
     const std::optional<bool> constant_test = constant_condition(*node.test);
     if (node.kind == Kind::While && constant_test == false) return;
+    const KeptLiteral limit = keep_limit(*node.test);
     if (node.kind == Kind::While && !constant_test) jump(Op::Jump, test);
     bind(body);
     {
@@ -20,7 +37,7 @@ void Compiler::while_loop(const While& node, const Node* labels) {
     }
     bind(test);
     if (!constant_test) {
-        condition(*node.test, true, body);
+        loop_test(*node.test, limit, body);
     } else if (*constant_test) {
         jump(Op::Loop, body);
     }
@@ -41,6 +58,7 @@ void Compiler::for_loop(const For& node, const Node* labels) {
     if (copies) emit(Op::CopyScope);
     Label body, next, test, end;
     const std::optional<bool> constant_test = node.test ? constant_condition(*node.test) : true;
+    const KeptLiteral limit = node.test ? keep_limit(*node.test) : KeptLiteral{};
     if (!constant_test) {
         jump(Op::Jump, test);
     } else if (!*constant_test) {
@@ -57,7 +75,7 @@ void Compiler::for_loop(const For& node, const Node* labels) {
     if (node.update) effect(*node.update);
     bind(test);
     if (!constant_test) {
-        condition(*node.test, true, body);
+        loop_test(*node.test, limit, body);
     } else {
         jump(Op::Loop, body);
     }

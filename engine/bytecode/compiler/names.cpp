@@ -24,7 +24,7 @@ std::uint32_t Compiler::slot_of(const Symbol& symbol) const {
 Compiler::Register Compiler::local(const Expression& node) const {
     if (node.kind == Kind::This) {
         const This& name = node.as<This>();
-        const bool own = name.symbol == 0 && !name.dynamic && function_.kind != FunctionKind::DerivedConstructor;
+        const bool own = name.symbol == 0 && !name.dynamic && !this_may_be_hole();
         return own ? 0 : none;
     }
     if (node.kind != Kind::Identifier) return none;
@@ -40,38 +40,42 @@ void Compiler::read(const Identifier& name, bool or_undefined) {
         at(name);
         const std::uint32_t text = text_constant(name.name);
         if (name.dynamic) return emit_wide(or_undefined ? Op::GetNameOrUndefined : Op::GetName, 0, text);
-        return emit_wide(or_undefined ? Op::GetGlobalOrUndefined : Op::GetGlobal, 0, text);
+        return emit_wide(or_undefined ? Op::GetGlobalOrUndefined : Op::GetGlobal, nowhere, text);
     }
     const Symbol& symbol = parsed_.symbols[name.symbol];
     if (symbol.home == Home::Global) {
         at(name);
-        return emit_wide(Op::GetGlobal, 0, text_constant(name.name));
+        return emit_wide(Op::GetGlobal, nowhere, text_constant(name.name));
     }
     if (name.tdz == Identifier::Always && symbol.home == Home::Stack) {
         const Temporaries saved(*this);
         const Register hole = allocate();
         emit(Op::StoreHole, hole);
         emit(Op::Load, hole);
-    } else {
+    } else if (symbol.home != Home::Stack && name.tdz != Identifier::Never) {
         // Of all imports only a namespace is there from the start: a plain constant.
-        read_symbol(name.scope, name.symbol, symbol.kind == SymbolKind::Import && name.tdz != Identifier::Never);
+        at(name);
+        return emit(symbol.kind == SymbolKind::Import ? Op::GetImport : Op::GetScopedChecked, nowhere,
+                    parsed_.hops(name), slot_of(symbol));
+    } else {
+        read_symbol(name.scope, name.symbol);
     }
     if (name.tdz == Identifier::Never) return;
     at(name);
     emit_wide(Op::ThrowIfHole, 0, text_constant(name.name));
 }
 
-void Compiler::read_symbol(ScopeId from, SymbolId id, bool imported) {
+void Compiler::read_symbol(ScopeId from, SymbolId id) {
     const Symbol& symbol = parsed_.symbols[id];
     if (symbol.home == Home::Stack) {
         before_read(symbol.slot);
         return emit(Op::Load, symbol.slot);
     }
-    emit(imported ? Op::GetImport : Op::GetScoped, 0, parsed_.hops(from, id), slot_of(symbol));
+    emit(Op::GetScoped, nowhere, parsed_.hops(from, id), slot_of(symbol));
 }
 
 void Compiler::this_value(const This& node) {
-    bool may_be_hole = function_.kind == FunctionKind::DerivedConstructor;
+    bool may_be_hole = this_may_be_hole();
     if (node.symbol) {
         read_symbol(node.scope, node.symbol);
         may_be_hole = node.tdz != Identifier::Never;
@@ -103,7 +107,7 @@ void Compiler::super_this(const Super& node) {
 void Compiler::new_target(const NewTarget& node) {
     if (node.symbol) return read_symbol(node.scope, node.symbol);
     if (node.dynamic) return emit_wide(Op::GetName, 0, text_constant(name_new_target));
-    emit(Op::LoadNewTarget);
+    emit(Op::LoadNewTarget, nowhere);
 }
 
 void Compiler::private_name(const Identifier& name, Register target) {
@@ -122,7 +126,7 @@ void Compiler::super_function(const Super& node, Register target) {
     } else if (node.dynamic) {
         emit_wide(Op::GetName, 0, text_constant(name_active_function));
     } else {
-        emit(Op::LoadFunction);
+        emit(Op::LoadFunction, nowhere);
     }
     move_result(target);
 }
@@ -135,7 +139,7 @@ Compiler::Register Compiler::assignable_local(const Expression& node) const {
     return found == none || is_constant(parsed_.symbols[node.as<Identifier>().symbol].kind) ? none : found;
 }
 
-void Compiler::write(const Identifier& name) {
+void Compiler::write(const Identifier& name, bool keeps_result) {
     at(name);
     if (name.symbol == 0 || name.dynamic) {
         const bool strict = parsed_.scopes[name.scope].strict;
@@ -158,9 +162,10 @@ void Compiler::write(const Identifier& name) {
     }
     if (symbol.home == Home::Stack) {
         assigned(symbol.slot);
-        return store_result(symbol.slot);
+        return keeps_result ? store_result(symbol.slot) : move_result(symbol.slot);
     }
-    emit(Op::PutScoped, 0, parsed_.hops(name), slot_of(symbol));
+    const Register value = keeps_result ? result_register() : take_result();
+    emit(Op::PutScoped, value, parsed_.hops(name), slot_of(symbol));
 }
 
 // --- First values
@@ -191,9 +196,10 @@ void Compiler::initialise_symbol(SymbolId id) {
     const Symbol& symbol = parsed_.symbols[id];
     if (symbol.home == Home::Stack) {
         assigned(symbol.slot);
-        return store_result(symbol.slot);
+        return move_result(symbol.slot);
     }
-    emit(Op::PutScoped, 0, parsed_.hops(scope_, id), slot_of(symbol));
+    const Register value = take_result();
+    emit(Op::PutScoped, value, parsed_.hops(scope_, id), slot_of(symbol));
 }
 
 }

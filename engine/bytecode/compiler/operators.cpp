@@ -76,21 +76,25 @@ void Compiler::arithmetic_after(const Binary& node, Operand left) {
 // --- Comparisons
 
 void Compiler::comparison(const Binary& node) {
-    const Register left = operand(*node.left, node.right);
-    value(*node.right);
+    const Register left = operand(*node.left, node.right), right = operand(*node.right);
     at(node);
-    switch (node.op) {
-        case Operator::StrictEqual: return emit(Op::IsStrictlyEqual, left);
-        case Operator::StrictNotEqual: emit(Op::IsStrictlyEqual, left); return emit(Op::LogicalNot);
-        case Operator::Equal: return emit(Op::IsLooselyEqual, left);
-        case Operator::NotEqual: emit(Op::IsLooselyEqual, left); return emit(Op::LogicalNot);
-        case Operator::Less: return emit(Op::LessThan, left);
-        case Operator::LessEqual: return emit(Op::LessThanEquals, left);
-        case Operator::Greater: return emit(Op::GreaterThan, left);
-        case Operator::GreaterEqual: return emit(Op::GreaterThanEquals, left);
-        case Operator::In: return emit(Op::HasProperty, left);
-        case Operator::InstanceOf: return emit(Op::InstanceofOperator, left);
-        default: QUOR_CHECK(!"a comparison");
+    const Op op = [&] {
+        switch (node.op) {
+            case Operator::StrictEqual:
+            case Operator::StrictNotEqual: return Op::IsStrictlyEqual;
+            case Operator::Equal:
+            case Operator::NotEqual: return Op::IsLooselyEqual;
+            case Operator::Less: return Op::LessThan;
+            case Operator::LessEqual: return Op::LessThanEquals;
+            case Operator::Greater: return Op::GreaterThan;
+            case Operator::GreaterEqual: return Op::GreaterThanEquals;
+            case Operator::In: return Op::HasProperty;
+            default: return Op::InstanceofOperator;
+        }
+    }();
+    emit(op, left, right, nowhere);
+    if (node.op == Operator::StrictNotEqual || node.op == Operator::NotEqual) {
+        emit(Op::LogicalNot, take_result(), nowhere);
     }
 }
 
@@ -137,8 +141,17 @@ void Compiler::condition(const Expression& node, bool when, Label& target) {
         return bind(behind);
     }
     if (node.kind == Kind::Binary && comparison_jump(node.as<Binary>(), when, target)) return;
+    jump(when ? Op::JumpIfTrue : Op::JumpIfNot, target, tested(node));
+}
+
+/// The register of a value that only the next instruction looks at.
+Compiler::Register Compiler::tested(const Expression& node) {
+    if (const Register variable = local(node); variable != none) {
+        before_read(variable);
+        return variable;
+    }
     value(node);
-    jump(when ? Op::JumpIfTrue : Op::JumpIfNot, target);
+    return take_result();
 }
 
 /// A comparison and its jump in one instruction. False when there is none for it.
@@ -153,11 +166,10 @@ bool Compiler::comparison_jump(const Binary& node, bool when, Label& target) {
         const bool equal = (node.op == Operator::Equal || node.op == Operator::StrictEqual) == when;
         if (is_nullish_literal(*left)) std::swap(left, right);
         if (is_nullish_literal(*right)) {
-            value(*left);
             const Op op = !strict                     ? (equal ? Op::JumpIfNullish : Op::JumpIfNotNullish)
                           : right->kind == Kind::Null ? (equal ? Op::JumpIfNull : Op::JumpIfNotNull)
                                                       : (equal ? Op::JumpIfUndefined : Op::JumpIfNotUndefined);
-            jump(op, target);
+            jump(op, target, tested(*left));
             return true;
         }
         const bool same_type = strict || is_typeof_test(*left, *right);
@@ -194,13 +206,15 @@ bool Compiler::comparison_jump(const Binary& node, bool when, Label& target) {
 
 // --- Logical operators
 
+/// The jump that skips the right side.
+Op Compiler::short_circuit_jump(Operator op) {
+    return op == Operator::And ? Op::JumpIfNot : op == Operator::Or ? Op::JumpIfTrue : Op::JumpIfNotNullish;
+}
+
 void Compiler::logical(const Logical& node) {
     Label end;
     value(*node.left);
-    jump(node.op == Operator::And  ? Op::JumpIfNot
-         : node.op == Operator::Or ? Op::JumpIfTrue
-                                   : Op::JumpIfNotNullish,
-         end);
+    jump(short_circuit_jump(node.op), end, result_register());
     value(*node.right);
     bind(end);
 }
@@ -212,22 +226,20 @@ void Compiler::unary(const Unary& node) {
     if (node.op == Operator::Delete) return delete_expression(operand);
     if (node.op == Operator::TypeOf && operand.kind == Kind::Identifier) {
         read(operand.as<Identifier>(), true);
-        return emit(Op::Typeof);
+        return emit(Op::Typeof, take_result(), nowhere);
     }
     if (node.op == Operator::Void) {
         effect(operand);
         return load_undefined();
     }
-    value(operand);
+    const Register value = tested(operand);
     at(node);
-    switch (node.op) {
-        case Operator::Plus: return emit(Op::ToNumber);
-        case Operator::Minus: return emit(Op::UnaryMinus);
-        case Operator::BitwiseNot: return emit(Op::BitwiseNot);
-        case Operator::Not: return emit(Op::LogicalNot);
-        case Operator::TypeOf: return emit(Op::Typeof);
-        default: QUOR_CHECK(!"a unary operator");
-    }
+    emit(node.op == Operator::Plus         ? Op::ToNumber
+         : node.op == Operator::Minus      ? Op::UnaryMinus
+         : node.op == Operator::BitwiseNot ? Op::BitwiseNot
+         : node.op == Operator::Not        ? Op::LogicalNot
+                                           : Op::Typeof,
+         value, nowhere);
 }
 
 void Compiler::delete_expression(const Expression& operand) {
@@ -290,15 +302,16 @@ void Compiler::update(const Update& node, bool wants_value) {
     Place found = place(target);
     get_for_update(found);
     at(node);
+    const Register value = take_result();
+    const Op step = node.increment ? Op::Increment : Op::Decrement;
     if (node.prefix || !wants_value) {
-        emit(node.increment ? Op::Increment : Op::Decrement);
-        return put(found);
+        emit(step, value, nowhere);
+        return put(found, wants_value);
     }
     const Register old = allocate();
-    emit(Op::ToNumeric);
-    store_result(old);
-    emit(node.increment ? Op::Increment : Op::Decrement);
-    put(found);
+    emit(Op::ToNumeric, value, old);
+    emit(step, old, nowhere);
+    put(found, false);
     emit(Op::Load, old);
 }
 

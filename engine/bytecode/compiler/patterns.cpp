@@ -14,12 +14,12 @@ void Compiler::destructure(const Pattern& pattern, bool declares) {
     switch (pattern.kind) {
         case Kind::BindingIdentifier: return initialise(pattern.as<BindingIdentifier>());
         case Kind::Identifier:
-            if (!pattern.as<Identifier>().dynamic) return write(pattern.as<Identifier>());
+            if (!pattern.as<Identifier>().dynamic) return write(pattern.as<Identifier>(), false);
             break;
         case Kind::Default: {
             const Default& choice = pattern.as<Default>();
             Label present;
-            jump(Op::JumpIfNotUndefined, present);
+            jump(Op::JumpIfNotUndefined, present, result_register());
             const Pattern& target = *choice.target;
             const NameId name = target.kind == Kind::BindingIdentifier ? target.as<BindingIdentifier>().name
                                 : target.kind == Kind::Identifier && !target.parenthesised
@@ -41,7 +41,7 @@ void Compiler::destructure(const Pattern& pattern, bool declares) {
     store_result(value);
     const Place found = place(pattern);
     emit(Op::Load, value);
-    put(found);
+    put(found, false);
 }
 
 void Compiler::object_pattern(const ObjectPattern& pattern, Register source, bool declares) {
