@@ -2,6 +2,7 @@
 // conformance suite. The file is a module with --module, or when its name ends in .mjs; --strict makes it strict.
 // Status 1 when an error was thrown.
 
+#include <algorithm>
 #include <cstdio>
 #include <deque>
 #include <fstream>
@@ -111,6 +112,12 @@ Value create_262(Agent& agent) {
 
 /// Writes the error that nobody caught.
 int report(Agent& agent, Gc gc) {
+    const Index<SourceCodeHeapData> source = agent.thrown_source;
+    if (source) {
+        const std::string_view before =
+            std::string_view(agent.heap[source].parsed->text).substr(0, agent.thrown_start);
+        std::fprintf(stderr, "%s:%td: ", agent.heap[source].name.c_str(), 1 + std::ranges::count(before, '\n'));
+    }
     const Scoped error(agent, std::exchange(agent.thrown, {}));
     const ThrowOr<String> text = ToString(agent, *error, gc);
     std::fprintf(stderr, "Uncaught %s\n", text.threw() ? "object" : to_utf8(agent, text.take()).c_str());
