@@ -62,8 +62,8 @@ struct Code {
     std::uint32_t registers = 0;      // of a frame, temporaries included
     std::uint32_t parameters = 0;     // registers 1 to `parameters`
     bool strict = false;
-    bool keeps_arguments = false;     // `arguments` or a rest parameter: surplus arguments must survive
-    RealmRecord* realm = nullptr;     // realms never move
+    bool keeps_arguments = false;  // `arguments` or a rest parameter: surplus arguments must survive
+    RealmRecord* realm = nullptr;  // realms never move
     // From the function's node, set when the code is first needed (see ready_code()).
     bool calls_plainly = false;  // no class constructor, and surplus arguments may be lost
     bool constructs = false;     // `new` may call it

@@ -100,7 +100,8 @@ void Compiler::get_for_update(Place& place) {
 }
 
 void Compiler::put(const Place& place, bool keeps_result) {
-    const bool from_register = place.kind == Place::Named || place.kind == Place::Element || place.kind == Place::Private;
+    const bool from_register =
+        place.kind == Place::Named || place.kind == Place::Element || place.kind == Place::Private;
     const Register value = !from_register ? none : keeps_result ? result_register() : take_result();
     at(*place.node);
     switch (place.kind) {

@@ -179,7 +179,8 @@ void Compiler::super_call(const Call& node, bool wants_value) {
     } else if (home.this_symbol) {
         read_symbol(super.scope, home.this_symbol);
         emit(Op::ThrowIfInitialised);
-        emit(Op::PutScoped, object, parsed_.hops(super.scope, home.this_symbol), slot_of(parsed_.symbols[home.this_symbol]));
+        emit(Op::PutScoped, object, parsed_.hops(super.scope, home.this_symbol),
+             slot_of(parsed_.symbols[home.this_symbol]));
     } else {
         emit(Op::Load, 0);
         emit(Op::ThrowIfInitialised);
