@@ -2,7 +2,8 @@
 
 #include <bit>
 #include <cstdint>
-#include <vector>
+
+#include "support/large_vector.h"
 
 namespace quillmere {
 
@@ -71,7 +72,7 @@ private:
     }
 
     void resize(std::size_t count, auto&& hash_of) {
-        std::vector<std::uint32_t> old(capacity_for(count * 2), none);
+        LargeVector<std::uint32_t> old(capacity_for(count * 2), none);
         old.swap(cells_);
         used_ = erased_ = 0;
         for (const std::uint32_t position : old) {
@@ -79,7 +80,7 @@ private:
         }
     }
 
-    std::vector<std::uint32_t> cells_;
+    LargeVector<std::uint32_t> cells_;
     std::uint32_t used_ = 0, erased_ = 0;  // cells that are not free; those of them that were erased
 };
 

@@ -13,6 +13,11 @@ constexpr std::size_t class_bytes = std::size_t{16} << 28;
 // 65,000 mappings, so smaller ones come from the C library.
 constexpr std::size_t mapped_bytes = 1 << 20;
 
+/// For blocks that are long enough to hold some: a fault a page is what filling a long Array costs most.
+void use_huge_pages(void* data, std::size_t bytes) {
+    if (bytes >= 4 * mapped_bytes) madvise(data, bytes, MADV_HUGEPAGE);
+}
+
 }
 
 SlotStore::SlotStore() : range_(16 * class_bytes), base_(range_.data()) {
@@ -51,7 +56,9 @@ Value* SlotStore::allocate_block(std::size_t count) {
     const std::size_t bytes = count * sizeof(Value);
     if (bytes < mapped_bytes) return static_cast<Value*>(std::calloc(count, sizeof(Value)));
     void* data = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    return data == MAP_FAILED ? nullptr : static_cast<Value*>(data);
+    if (data == MAP_FAILED) return nullptr;
+    use_huge_pages(data, bytes);
+    return static_cast<Value*>(data);
 }
 
 void SlotStore::free_block(LargeBlock& block) {
@@ -74,6 +81,7 @@ Slots SlotStore::grow(Slots old, std::size_t used, std::size_t count) {
         if (block.capacity * sizeof(Value) >= mapped_bytes && count <= std::size_t{1} << 40) {
             void* moved = mremap(block.data, block.capacity * sizeof(Value), count * sizeof(Value), MREMAP_MAYMOVE);
             if (moved == MAP_FAILED) return {};
+            use_huge_pages(moved, count * sizeof(Value));
             block = {static_cast<Value*>(moved), count};
             return old;
         }

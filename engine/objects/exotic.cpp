@@ -232,7 +232,7 @@ constexpr ExoticKind primitive_kind = {
     .own = primitive_own, .define = primitive_define, .remove = primitive_remove, .keys = primitive_keys};
 
 Intrinsic default_prototype(const Agent& agent, Object object) {
-    constexpr Intrinsic errors[] = {Intrinsic::ErrorPrototype,          Intrinsic::AggregateErrorPrototype,
+    static constexpr Intrinsic errors[] = {Intrinsic::ErrorPrototype,          Intrinsic::AggregateErrorPrototype,
                                     Intrinsic::EvalErrorPrototype,      Intrinsic::RangeErrorPrototype,
                                     Intrinsic::ReferenceErrorPrototype, Intrinsic::SyntaxErrorPrototype,
                                     Intrinsic::TypeErrorPrototype,      Intrinsic::URIErrorPrototype};
@@ -245,7 +245,7 @@ Intrinsic default_prototype(const Agent& agent, Object object) {
 }
 
 Intrinsic kind_prototype(Tag tag) {
-    constexpr auto prototypes = [] {
+    static constexpr auto prototypes = [] {
         std::array<Intrinsic, 256> table{};
 #define TAG(number, Name, pool, prototype) table[number] = Intrinsic::prototype;
 #include "engine/heap/kinds.def"

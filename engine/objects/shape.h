@@ -30,8 +30,8 @@ enum Attributes : std::uint8_t {
 /// An append-only list of keys, shared by the shapes of a chain. Key i belongs to slot i. A shape sees the first
 /// `length` of them; the rest belongs to its descendants.
 struct KeyList {
-    std::vector<PropertyKey> keys;  // in own shapes: word 0 where a key was deleted
-    std::vector<std::uint8_t> attributes;
+    quillmere::LargeVector<PropertyKey> keys;  // in own shapes: word 0 where a key was deleted
+    quillmere::LargeVector<std::uint8_t> attributes;
     quillmere::HashIndex index;  // from `indexed_keys` keys on
 
     static constexpr std::size_t indexed_keys = 9;
