@@ -233,9 +233,9 @@ constexpr ExoticKind primitive_kind = {
 
 Intrinsic default_prototype(const Agent& agent, Object object) {
     static constexpr Intrinsic errors[] = {Intrinsic::ErrorPrototype,          Intrinsic::AggregateErrorPrototype,
-                                    Intrinsic::EvalErrorPrototype,      Intrinsic::RangeErrorPrototype,
-                                    Intrinsic::ReferenceErrorPrototype, Intrinsic::SyntaxErrorPrototype,
-                                    Intrinsic::TypeErrorPrototype,      Intrinsic::URIErrorPrototype};
+                                           Intrinsic::EvalErrorPrototype,      Intrinsic::RangeErrorPrototype,
+                                           Intrinsic::ReferenceErrorPrototype, Intrinsic::SyntaxErrorPrototype,
+                                           Intrinsic::TypeErrorPrototype,      Intrinsic::URIErrorPrototype};
     if (object.tag() == Tag::Error) return errors[std::size_t(agent.heap[Index<ErrorHeapData>(object)].type)];
     if (object.tag() == Tag::PrimitiveObject)
         return prototype_of_primitive(agent.heap[Index<PrimitiveObjectHeapData>(object)].primitive);
