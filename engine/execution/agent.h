@@ -73,6 +73,7 @@ public:
     /// Objects that a WeakRef answered in this job: kept alive until its end.
     std::vector<Value> kept_alive;
     std::vector<Index<RealmRecord>> realms;
+    std::uint32_t async_modules = 0;  // how many have begun to evaluate asynchronously
 
     // --- Errors
     Threw throw_error(ErrorType type, std::string_view message);

@@ -24,9 +24,10 @@ public:
     enum class Rejection { Reject, Handle };
     /// HostPromiseRejectionTracker
     virtual void promise_rejection_tracker(Agent&, Object, Rejection) {}
-    /// HostLoadImportedModule: answers by finish_loading_module(), now or later.
-    virtual void load_imported_module(Agent& agent, Word referrer, const ModuleRequest& request, Value payload,
-                                      Gc gc) = 0;
+    /// HostLoadImportedModule: the module that `referrer` (0: a script) asks for. The same one for the same request.
+    virtual ThrowOr<Index<SourceTextModuleRecord>> load_imported_module(Agent& agent,
+                                                                        Index<SourceTextModuleRecord> referrer,
+                                                                        const ModuleRequest& request) = 0;
     /// HostGetImportMetaProperties: defines them on `meta`.
     virtual void get_import_meta_properties(Agent&, Index<SourceTextModuleRecord>, Object) {}
     /// Runs `work` on the engine's thread; may be called on any thread.

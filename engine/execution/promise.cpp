@@ -97,6 +97,13 @@ void perform_then(Agent& agent, Object object, const PromiseReactionRecord& reac
     enqueue_reaction(agent, made, promise.result, rejected);
 }
 
+void mark_handled(Agent& agent, Object object) {
+    PromiseHeapData& promise = agent.heap.edit(Index<PromiseHeapData>(object));
+    const bool untold = promise.state == PromiseHeapData::Rejected && !promise.handled;
+    promise.handled = true;
+    if (untold) agent.host.promise_rejection_tracker(agent, object, HostHooks::Rejection::Handle);
+}
+
 Object create_resolving_function(Agent& agent, PromiseCapability capability, bool rejects) {
     PromiseResolvingFunctionHeapData function;
     function.capability = capability, function.rejects = rejects;
@@ -134,6 +141,10 @@ ThrowOr<void> run_reaction(Agent& agent, const Job& job, Gc gc) {
         case PromiseReactionRecord::Module:
             return async_module_settled(agent, Index<SourceTextModuleRecord>(record.on_fulfilled), job.argument,
                                         job.flag, gc);
+        case PromiseReactionRecord::Import:
+            continue_import(agent, ModuleIndex(record.on_fulfilled), *capability, record.number, job.argument, job.flag,
+                            gc);
+            return {};
         default: break;
     }
     const Value handler = job.flag ? record.on_rejected : record.on_fulfilled;

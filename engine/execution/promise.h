@@ -21,6 +21,9 @@ ThrowOr<Object> PromiseResolve(Agent& agent, Value value, Gc gc);
 /// 27.2.5.4.1 PerformPromiseThen
 void perform_then(Agent& agent, Object promise, const PromiseReactionRecord& reaction);
 
+/// Native code looks after the promise: its rejection is no error that nobody handles.
+void mark_handled(Agent& agent, Object promise);
+
 /// The functions `resolve` and `reject` of a capability.
 Object create_resolving_function(Agent& agent, PromiseCapability capability, bool rejects);
 ThrowOr<> call_resolving_function(Agent& agent, Value function, Value argument, Gc gc);

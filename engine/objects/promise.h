@@ -34,6 +34,7 @@ struct PromiseReactionRecord {
         AsyncGenerator,  // on_fulfilled: the generator whose queue goes on
         Group,           // on_fulfilled: a PromiseGroup; `number` is the place in it
         Module,          // on_fulfilled: a SourceTextModule
+        Import,          // on_fulfilled: the module of an import(); `number` tells the step
         Native,          // on_fulfilled: a builtin function, called with the value, on_rejected likewise
     } handler = Functions;
     std::uint32_t number = 0;
