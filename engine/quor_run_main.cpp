@@ -5,11 +5,13 @@
 #include <algorithm>
 #include <cstdio>
 #include <deque>
+#include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <map>
 
 #include "engine/execution/host_hooks.h"
+#include "engine/execution/module.h"
 #include "engine/execution/script.h"
 #include "engine/objects/buffer.h"
 #include "engine/objects/object.h"
@@ -29,13 +31,31 @@ public:
     void cancel_timeout_job(std::uint64_t key) override {
         std::erase_if(timeouts_, [&](const auto& entry) { return entry.second.first == key; });
     }
-    void load_imported_module(Agent& agent, Word, const ModuleRequest&, Value, Gc) override {
-        (void)agent.throw_type_error("modules cannot be loaded yet");
+    ThrowOr<ModuleIndex> load_imported_module(Agent& agent, ModuleIndex referrer,
+                                              const ModuleRequest& request) override {
+        const std::filesystem::path importer = referrer ? module_name(agent, referrer) : main_file;
+        return load_module(agent, (importer.parent_path() / request.specifier).lexically_normal());
     }
+    /// The module of a file; the same one for the same path.
+    ThrowOr<ModuleIndex> load_module(Agent& agent, const std::string& path) {
+        if (const auto known = modules_.find(path); known != modules_.end()) return known->second;
+        std::ifstream stream(path, std::ios::binary);
+        if (!stream) return agent.throw_type_error("cannot read " + path);
+        std::shared_ptr<const syntax::ParsedSource> parsed = syntax::parse(
+            std::string{std::istreambuf_iterator<char>(stream), {}}, {.goal = syntax::Goal::Module});
+        if (!parsed->diagnostics.empty())
+            return agent.throw_error(ErrorType::SyntaxError, parsed->diagnostics.front().message);
+        const ModuleIndex module = create_module(agent, std::move(parsed), path, realm_index(agent));
+        modules_.emplace(path, module);
+        return module;
+    }
+    std::string main_file;
+
     void post_from_any_thread(std::move_only_function<void(Agent&)>) override {}
     void for_each_handle(HandleVisitor& visitor) override {
         for (Job& job : jobs_) job.for_each_handle(visitor);
         for (auto& [time, entry] : timeouts_) entry.second.for_each_handle(visitor);
+        for (auto& [path, module] : modules_) visitor(module);
     }
 
     ThrowOr<void> run_jobs(Agent& agent, Gc gc) {
@@ -56,6 +76,7 @@ private:
     std::deque<Job> jobs_;
     std::multimap<double, std::pair<std::uint64_t, Job>> timeouts_;
     std::uint64_t last_timeout_ = 0;
+    std::map<std::string, ModuleIndex> modules_;
 };
 
 // --- print and $262
@@ -123,6 +144,16 @@ int report(Agent& agent, Gc gc) {
     return 1;
 }
 
+ThrowOr<> run_module(TestHost& host, Agent& agent, Gc gc) {
+    const ModuleIndex module = TRY(host.load_module(agent, host.main_file));
+    const Value result = TRY(load_link_and_evaluate_module(agent, module, gc));
+    if (!result.is_object()) return result;
+    const Scoped promise(agent, Index<PromiseHeapData>(result));
+    TRY(host.run_jobs(agent, gc));
+    if (agent.heap[*promise].state == PromiseHeapData::Rejected) return agent.throw_value(agent.heap[*promise].result);
+    return undefined;
+}
+
 struct File {
     std::string name, code;
 };
@@ -132,12 +163,11 @@ int run_files(const std::vector<File>& files, bool module) {
     Agent agent(host);
     return agent.run_in_realm(create_realm(agent), [&](Gc gc) {
         create_262(agent);
+        host.main_file = files.back().name;
         for (const File& file : files) {
-            if (module && &file == &files.back()) {
-                std::fputs("quor-run: no modules yet\n", stderr);
-                return 2;
-            }
-            if (evaluate_script(agent, file.code, file.name, gc).threw()) return report(agent, gc);
+            const bool is_module = module && &file == &files.back();
+            if ((is_module ? run_module(host, agent, gc) : evaluate_script(agent, file.code, file.name, gc)).threw())
+                return report(agent, gc);
         }
         return host.run_jobs(agent, gc).threw() ? report(agent, gc) : 0;
     });
