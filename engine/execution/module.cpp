@@ -60,7 +60,7 @@ private:
 
     void add_local(NameId exported, SymbolId symbol, Span span) {
         const auto import = std::ranges::find(module_.imports, symbol, &ImportEntry::local);
-        if (import != module_.imports.end() && import->imported) {
+        if (import != module_.imports.end()) {
             module_.exports.push_back({exported, 0, import->imported, import->request, span});
         } else {
             module_.exports.push_back({exported, symbol, no_name, 0, span});
