@@ -41,8 +41,8 @@ public:
         if (const auto known = modules_.find(path); known != modules_.end()) return known->second;
         std::ifstream stream(path, std::ios::binary);
         if (!stream) return agent.throw_type_error("cannot read " + path);
-        std::shared_ptr<const syntax::ParsedSource> parsed = syntax::parse(
-            std::string{std::istreambuf_iterator<char>(stream), {}}, {.goal = syntax::Goal::Module});
+        std::shared_ptr<const syntax::ParsedSource> parsed =
+            syntax::parse(std::string{std::istreambuf_iterator<char>(stream), {}}, {.goal = syntax::Goal::Module});
         if (!parsed->diagnostics.empty())
             return agent.throw_error(ErrorType::SyntaxError, parsed->diagnostics.front().message);
         const ModuleIndex module = create_module(agent, std::move(parsed), path, realm_index(agent));

@@ -252,8 +252,7 @@ ThrowOr<> import_call(Agent& agent, Value specifier, Value options, Gc gc) {
         return *promise;
     }
     const auto reaction = agent.heap.make(import_reaction(module.take(), capability_of(*promise), false));
-    agent.host.enqueue_job(agent,
-                           Job{.kind = Job::Reaction, .target = Value(reaction.word()), .argument = undefined});
+    agent.host.enqueue_job(agent, Job{.kind = Job::Reaction, .target = Value(reaction.word()), .argument = undefined});
     return *promise;
 }
 
@@ -262,8 +261,7 @@ void continue_import(Agent& agent, ModuleIndex index, PromiseCapability import, 
     const Scoped module(agent, index);
     const Scoped capability(agent, import);
     if (!evaluated) {
-        if (Link(agent, *module).threw())
-            return reject_promise(agent, *capability, std::exchange(agent.thrown, {}));
+        if (Link(agent, *module).threw()) return reject_promise(agent, *capability, std::exchange(agent.thrown, {}));
         const Object promise = Evaluate(agent, *module, gc);
         const PromiseHeapData& record = agent.heap[Index<PromiseHeapData>(promise)];
         if (record.state == PromiseHeapData::Pending)

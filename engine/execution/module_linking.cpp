@@ -83,9 +83,7 @@ public:
 
 private:
     SourceTextModuleRecord& record(ModuleIndex module) { return agent_.heap.edit(module); }
-    Index<SourceCodeHeapData> source_index(ModuleIndex module) {
-        return agent_.heap[record(module).program].source;
-    }
+    Index<SourceCodeHeapData> source_index(ModuleIndex module) { return agent_.heap[record(module).program].source; }
     const ParsedSource& source(ModuleIndex module) { return *agent_.heap[source_index(module)].parsed; }
 
     /// The environment is there before any import refers to it, also in a cycle.
@@ -136,7 +134,8 @@ private:
         }
         for (const syntax::FunctionDeclaration* declaration : scope.functions) {
             const syntax::NameId name = declaration->binding->name;
-            const String shown = name_string(agent_, source_index(module), name == syntax::name_default_export ? syntax::name_default : name);
+            const String shown = name_string(agent_, source_index(module),
+                                             name == syntax::name_default_export ? syntax::name_default : name);
             const Index<FunctionCode> code = agent_.heap.make(
                 FunctionCode{.source = source_index(module), .node = declaration->function, .name = shown});
             set(module, declaration->binding->symbol, create_closure(agent_, code, record(module).environment));
