@@ -26,8 +26,9 @@ struct Heap {
     quillmere::HashIndex interned_strings;
     /// Shapes by what leads to them, see engine/objects/shape.h.
     quillmere::HashIndex shape_transitions;
-    /// Symbols made by Symbol.for, by description.
+    /// Symbols made by Symbol.for; `registered_texts` finds them by their descriptions.
     std::vector<Value> registered_symbols;
+    quillmere::HashIndex registered_texts;
     std::uint64_t next_symbol_hash = 1;
 
     template <class Record>

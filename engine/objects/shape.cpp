@@ -238,6 +238,14 @@ void add_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Val
     heap.slots[heap[object].slots][position] = value;
 }
 
+void put_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value) {
+    if (const auto position = position_of(agent.heap, agent.heap[object].shape, key)) {
+        set_slot(agent, object, *position, value);
+    } else {
+        add_property(agent, object, key, value, AllAttributes);
+    }
+}
+
 void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position) {
     Heap& heap = agent.heap;
     const ObjectShape& current = heap[heap[object].shape];

@@ -110,6 +110,8 @@ Index<ObjectRecord> make_object(Agent& agent, Index<ObjectShape> shape);
 void reserve_slots(Agent& agent, Index<ObjectRecord> object, std::uint32_t count);
 /// Adds a key that the object doesn't have, with its value.
 void add_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value, std::uint8_t attributes);
+/// The same for an object that has nothing but plain data: a repeated key gets the new value.
+void put_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value);
 void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position);
 void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, std::uint8_t attributes);
 /// Overwrites a value; the only way to do so on an object that may be a prototype.

@@ -143,5 +143,7 @@ String substring(Agent& agent, const String& string, std::size_t from_unit, std:
 
 /// A new Symbol. `description`: a String or undefined.
 Value make_symbol(Agent& agent, Value description);
+/// 20.4.3.3.1 SymbolDescriptiveString ( sym )
+ThrowOr<String> SymbolDescriptiveString(Agent& agent, Value symbol);
 
 }
