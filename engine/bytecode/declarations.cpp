@@ -194,13 +194,13 @@ ThrowOr<void> declare_var(Agent& agent, PropertyKey name, Gc gc) {
 
 // --- Scripts and eval
 
-namespace {
-
 Threw throw_diagnostic(Agent& agent, const ParsedSource& source, std::string_view before) {
     const std::string& message = source.diagnostics.front().message;
     if (message == "Maximum call stack size exceeded") return agent.throw_range_error(message);
     return throw_syntax_error(agent, std::string(before) + message);
 }
+
+namespace {
 
 /// The first of the functions around a direct eval that isn't an arrow, and the private names on the way.
 syntax::EvalContext context_of(const Agent& agent) {
