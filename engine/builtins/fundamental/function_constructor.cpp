@@ -35,8 +35,8 @@ ThrowOr<Object> CreateDynamicFunction(Agent& agent, Value new_target_, DynamicFu
 
     constexpr Intrinsic prototypes[] = {Intrinsic::FunctionPrototype, Intrinsic::GeneratorFunctionPrototype,
                                         Intrinsic::AsyncFunctionPrototype, Intrinsic::AsyncGeneratorFunctionPrototype};
-    const Scoped prototype(
-        agent, TRY(GetPrototypeFromConstructor(agent, *new_target, prototypes[std::size_t(kind)], gc)));
+    const Scoped prototype(agent,
+                           TRY(GetPrototypeFromConstructor(agent, *new_target, prototypes[std::size_t(kind)], gc)));
     // The program is one function expression: its value is the function.
     const Index<FunctionCode> program = add_source(agent, std::move(parsed), "function", realm_index(agent), Word());
     const Scoped function(agent, Object(TRY(run_program(agent, program, Slots(), undefined, gc))));

@@ -34,8 +34,7 @@ ThrowOr<> parse_float(Agent& agent, Value, Arguments arguments, Gc gc) {
 /// 19.2.5 parseInt ( string, radix )
 ThrowOr<> parse_int(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Value radix = arguments[1];
-    if (arguments[0].is_integer() && (radix.is_undefined() || radix == Value::integer(10)))
-        return arguments[0];
+    if (arguments[0].is_integer() && (radix.is_undefined() || radix == Value::integer(10))) return arguments[0];
     const Scoped text(agent, TRY(ToString(agent, arguments[0], gc)));
     const std::int32_t base = TRY(ToInt32(agent, arguments[1], gc));
     return make_number(agent.heap, quillmere::parse_int(text_of(agent, *text), base));

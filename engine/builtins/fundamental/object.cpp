@@ -1,9 +1,10 @@
 // 20.1.1 and 20.1.2 The Object Constructor
 
+#include "engine/objects/object.h"
+
 #include "engine/execution/builtin_table.h"
 #include "engine/execution/iteration.h"
 #include "engine/objects/array.h"
-#include "engine/objects/object.h"
 #include "engine/values/compare.h"
 
 namespace quor {

@@ -4,13 +4,12 @@
 // one list. An object has no record before its end: until then it is a shape and its values. Like records follow each
 // other in most texts, so each object expects the keys of the last one that was equally deep, and only compares texts.
 
-#include "support/json.h"
-
 #include "engine/builtins/json/json.h"
 #include "engine/execution/builtin_table.h"
 #include "engine/objects/array.h"
 #include "engine/objects/object.h"
 #include "engine/values/convert.h"
+#include "support/json.h"
 
 namespace quor {
 
