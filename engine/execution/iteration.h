@@ -36,6 +36,10 @@ inline constexpr Value finished = Value::from_bits(1 << 8);
 
 /// The element at an index, or `finished` behind the end.
 ThrowOr<> step_array(Agent& agent, Object array, std::uint64_t index, Gc gc);
+/// next() of a Map or Set iterator without the result object: the value, or `finished`.
+Value step_collection(Agent& agent, Object iterator);
+ThrowOr<> map_iterator_next(Agent& agent, Value this_value, Arguments arguments, Gc gc);
+ThrowOr<> set_iterator_next(Agent& agent, Value this_value, Arguments arguments, Gc gc);
 /// Calls next(): the value, or `finished`.
 ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, Gc gc);
 /// The value of an iterator result, or `finished`.

@@ -6,53 +6,97 @@
 
 namespace quor {
 
-/// Entries in insertion order under a hash index. A deleted entry has key word 0; packing removes those.
+/// Entries in insertion order under a hash index. A deleted entry has key word 0 until a collection packs the table; while
+/// nothing runs, entries keep their places, so an iterator is a number.
+template <class Entry>
+struct OrderedTable {
+    std::vector<Entry> entries;
+    std::uint32_t live = 0;   // entries that were not deleted
+    std::uint32_t first = 0;  // no live entry lies before this one
+    bool stale = false;       // objects moved: the index must be rebuilt before its next use
+    quillmere::HashIndex index;
+
+    static constexpr std::uint32_t none = quillmere::HashIndex::none;
+    std::uint32_t find(Heap& heap, Value key);
+    /// Adds a key that isn't there; answers its place.
+    std::uint32_t insert(Heap& heap, Value key);
+    bool erase(Heap& heap, Value key);
+    void clear();
+    /// The place of the next live entry from `place` on; the number of entries at the end.
+    std::uint32_t next_live(std::uint32_t place) const {
+        while (place < entries.size() && !entries[place].key) ++place;
+        return place;
+    }
+
+    bool worth_packing() const { return entries.size() - live > live + 8; }
+    void pack();
+
+    void for_each_handle(auto&& visit) {
+        for (Entry& entry : entries) entry.for_each_handle(visit);
+        visit.table(stale);
+    }
+
+private:
+    void refresh(Heap& heap);
+};
+struct MapEntry {
+    Value key, value;
+    void for_each_handle(auto&& visit) { visit(key), visit(value); }
+};
+struct SetEntry {
+    Value key;
+    void for_each_handle(auto&& visit) { visit(key); }
+};
+
 struct MapHeapData {
     Index<ObjectRecord> backing_object;
-    bool stale = false;               // objects moved: the index must be rebuilt before its next use
-    std::uint32_t live = 0;           // entries that were not deleted
-    std::uint32_t first = 0;          // no live entry lies before this one
-    std::uint32_t packed = 0;         // times that the entries were packed, see CollectionIteratorHeapData
-    std::vector<Value> keys, values;  // Set: no values
+    OrderedTable<MapEntry> table;
+
+    void for_each_handle(auto&& visit) { visit(backing_object), table.for_each_handle(visit); }
+    void after_collection(Agent&) { table.pack(); }
+};
+struct SetHeapData {
+    Index<ObjectRecord> backing_object;
+    OrderedTable<SetEntry> table;
+
+    void for_each_handle(auto&& visit) { visit(backing_object), table.for_each_handle(visit); }
+    void after_collection(Agent&) { table.pack(); }
+};
+
+/// Entries whose keys are held weakly, in no order.
+template <class Entry>
+struct WeakTable {
+    std::vector<Entry> entries;
+    bool stale = false;
     quillmere::HashIndex index;
 
-    void for_each_handle(auto&& visit) {
-        visit(backing_object);
-        for (Value& key : keys) visit(key);
-        for (Value& value : values) visit(value);
-        visit.table(stale);
-    }
+    static constexpr std::uint32_t none = quillmere::HashIndex::none;
+    std::uint32_t find(Heap& heap, Value key);
+    std::uint32_t insert(Heap& heap, Value key);
+    bool erase(Heap& heap, Value key);
+    /// Forgets the entries whose keys died.
+    void sweep();
 };
-struct SetHeapData : MapHeapData {};
 
-/// Entries whose keys are held weakly.
 struct WeakMapHeapData {
     Index<ObjectRecord> backing_object;
-    bool stale = false;
-    std::uint32_t dead = 0;
-    std::vector<Value> keys, values;
-    quillmere::HashIndex index;
+    WeakTable<MapEntry> table;
 
     void for_each_handle(auto&& visit) {
-        visit(backing_object);
-        for (std::size_t i = 0; i < keys.size(); ++i) visit.pair(keys[i], values[i]);
-        visit.table(stale);
+        visit(backing_object), visit.table(table.stale);
+        for (MapEntry& entry : table.entries) visit.pair(entry.key, entry.value);
     }
-    void after_collection(Agent& agent);  // forgets the dead entries
+    void after_collection(Agent&) { table.sweep(); }
 };
 struct WeakSetHeapData {
     Index<ObjectRecord> backing_object;
-    bool stale = false;
-    std::uint32_t dead = 0;
-    std::vector<Value> keys;
-    quillmere::HashIndex index;
+    WeakTable<SetEntry> table;
 
     void for_each_handle(auto&& visit) {
-        visit(backing_object);
-        for (Value& key : keys) visit.weak(key);
-        visit.table(stale);
+        visit(backing_object), visit.table(table.stale);
+        for (SetEntry& entry : table.entries) visit.weak(entry.key);
     }
-    void after_collection(Agent& agent);
+    void after_collection(Agent&) { table.sweep(); }
 };
 struct WeakRefHeapData {
     Index<ObjectRecord> backing_object;
@@ -84,9 +128,9 @@ struct CollectionIteratorHeapData {
     enum Kind : std::uint8_t { Keys, Values, Entries } kind = Values;
     Object target;  // word 0: finished
     std::uint64_t next = 0;
-    std::uint32_t packed = 0;  // the target's count when `next` was right
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit(target); }
+    void after_collection(Agent& agent);  // follows its table, which is packed next
 };
 struct StringIteratorHeapData {
     Index<ObjectRecord> backing_object;

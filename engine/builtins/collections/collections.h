@@ -1,0 +1,33 @@
+#pragma once
+
+#include "engine/execution/iteration.h"
+#include "engine/objects/collection.h"
+
+namespace quor {
+
+/// 9.13 CanBeHeldWeakly: objects, and symbols that Symbol.for didn't make
+bool CanBeHeldWeakly(const Heap& heap, Value value);
+/// "1 is not a non-null object or unique symbol"
+Threw throw_invalid_weak_key(Agent& agent, Value value);
+
+/// -0 and 0 are one key.
+inline Value canonical_key(Value key) { return key == Value::inline_number(-0.0) ? Value::integer(0) : key; }
+
+/// The getter behind [Symbol.species].
+ThrowOr<> answer_this(Agent& agent, Value this_value, Arguments arguments, Gc gc);
+
+Object create_collection_iterator(Agent& agent, Tag tag, Object target, CollectionIteratorHeapData::Kind kind);
+
+/// AddEntriesFromIterable and its siblings: calls `adder` with what `iterable` yields, as [key, value] pairs or single values.
+ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, bool pairs, Gc gc);
+
+/// What a constructor of a collection does: a new record with new_target's prototype.
+template <class Record>
+ThrowOr<Object> construct_collection(Agent& agent, Tag tag, Value new_target, Intrinsic prototype, Gc gc) {
+    const Scoped parent(agent, TRY(GetPrototypeFromConstructor(agent, Object(new_target), prototype, gc)));
+    const Object collection(tag, agent.heap.make(Record()).number());
+    adopt_prototype(agent, collection, *parent);
+    return collection;
+}
+
+}

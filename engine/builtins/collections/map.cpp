@@ -1,0 +1,139 @@
+// 24.1 Map Objects
+
+#include "engine/builtins/collections/collections.h"
+#include "engine/execution/builtin_table.h"
+#include "engine/objects/array.h"
+#include "engine/values/convert.h"
+
+namespace quor {
+
+namespace {
+
+/// The table of the receiver; every method begins with it. Good until the next call that takes `gc`.
+ThrowOr<OrderedTable<MapEntry>*> this_table(Agent& agent, Value value) {
+    if (value.tag() != Tag::Map) return agent.throw_type_error("Object is not a Map");
+    return &agent.heap.edit(Index<MapHeapData>(value)).table;
+}
+
+ThrowOr<> set(Agent& agent, Value this_value, Arguments arguments, Gc);
+
+/// 24.1.1.1 Map ( [ iterable ] )
+ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
+    if (!new_target) return agent.throw_type_error("Constructor Map requires 'new'");
+    const Scoped map(agent, TRY(construct_collection<MapHeapData>(agent, Tag::Map, new_target, Intrinsic::MapPrototype, gc)));
+    if (arguments[0].is_nullish()) return *map;
+    const Value adder = TRY(Get(agent, *map, "set", gc));
+    if (!is_callable(agent, adder)) return agent.throw_type_error("Map.prototype.set is not callable");
+    TRY(add_from_iterable(agent, *map, arguments[0], adder, true, gc));
+    return *map;
+}
+
+/// 24.1.2.1 Map.groupBy ( items, callback )
+ThrowOr<> group_by(Agent& agent, Value, Arguments arguments, Gc gc) {
+    if (arguments[0].is_nullish()) return agent.throw_type_error("Argument cannot be converted into an object");
+    if (!is_callable(agent, arguments[1])) return agent.throw_type_error("Callback is not callable");
+    const Scoped map(agent, Object(agent.heap.make(MapHeapData()).word()));
+    std::int64_t count = 0;
+    const auto add = [&](Value item) -> ThrowOr<bool> {
+        const Scoped kept(agent, item);
+        const Value key = canonical_key(TRY(Call(agent, arguments[1], undefined, {item, Value::integer(count++)}, gc)));
+        OrderedTable<MapEntry>& groups = agent.heap.edit(Index<MapHeapData>(*map)).table;
+        std::uint32_t place = groups.find(agent.heap, key);
+        if (place == groups.none) {
+            place = groups.insert(agent.heap, key);
+            groups.entries[place].value = create_array(agent);
+        }
+        push_element(agent, Object(groups.entries[place].value), *kept);
+        return true;
+    };
+    TRY(for_of(agent, arguments[0], add, gc));
+    return *map;
+}
+
+/// 24.1.3.1 Map.prototype.clear ( )
+ThrowOr<> clear(Agent& agent, Value this_value, Arguments, Gc) {
+    TRY(this_table(agent, this_value))->clear();
+    return undefined;
+}
+
+/// 24.1.3.3 Map.prototype.delete ( key )
+ThrowOr<> remove(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    return boolean(TRY(this_table(agent, this_value))->erase(agent.heap, canonical_key(arguments[0])));
+}
+
+template <CollectionIteratorHeapData::Kind kind>
+ThrowOr<> iterate(Agent& agent, Value this_value, Arguments, Gc) {
+    TRY(this_table(agent, this_value));
+    return create_collection_iterator(agent, Tag::MapIterator, Object(this_value), kind);
+}
+
+/// 24.1.3.5 Map.prototype.forEach ( callback [ , thisArg ] )
+ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
+    TRY(this_table(agent, this_value));
+    if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Callback function parameter is not callable");
+    const Scoped map(agent, Object(this_value));
+    // A collection may pack the table meanwhile, and moves iterators along.
+    const Scoped iterator(agent, create_collection_iterator(agent, Tag::MapIterator, *map, CollectionIteratorHeapData::Entries));
+    for (;;) {
+        const OrderedTable<MapEntry>& table = agent.heap[Index<MapHeapData>(*map)].table;
+        std::uint64_t& next = agent.heap.edit(Index<CollectionIteratorHeapData>(*iterator)).next;
+        const std::uint32_t place = table.next_live(static_cast<std::uint32_t>(next));
+        if (place == table.entries.size()) return undefined;
+        next = place + 1;
+        TRY(Call(agent, arguments[0], arguments[1], {table.entries[place].value, table.entries[place].key, *map}, gc));
+    }
+}
+
+/// 24.1.3.6 Map.prototype.get ( key )
+ThrowOr<> get(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    OrderedTable<MapEntry>& table = *TRY(this_table(agent, this_value));
+    const std::uint32_t place = table.find(agent.heap, canonical_key(arguments[0]));
+    return place == table.none ? undefined : table.entries[place].value;
+}
+
+/// 24.1.3.7 Map.prototype.has ( key )
+ThrowOr<> has(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    OrderedTable<MapEntry>& table = *TRY(this_table(agent, this_value));
+    return boolean(table.find(agent.heap, canonical_key(arguments[0])) != table.none);
+}
+
+/// 24.1.3.9 Map.prototype.set ( key, value )
+ThrowOr<> set(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    OrderedTable<MapEntry>& table = *TRY(this_table(agent, this_value));
+    const Value key = canonical_key(arguments[0]);
+    std::uint32_t place = table.find(agent.heap, key);
+    if (place == table.none) place = table.insert(agent.heap, key);
+    table.entries[place].value = arguments[1];
+    return this_value;
+}
+
+/// 24.1.3.10 get Map.prototype.size
+ThrowOr<> size(Agent& agent, Value this_value, Arguments, Gc) { return Value::integer(TRY(this_table(agent, this_value))->live); }
+
+constexpr BuiltinProperty prototype_properties[] = {
+    {"clear", 0, clear},
+    link("constructor", Intrinsic::Map),
+    {"delete", 1, remove},
+    {"entries", 0, iterate<CollectionIteratorHeapData::Entries>, Intrinsic::MapPrototypeEntries},
+    {"forEach", 1, for_each},
+    {"get", 1, get},
+    {"has", 1, has},
+    {"keys", 0, iterate<CollectionIteratorHeapData::Keys>},
+    {"set", 2, set},
+    getter("size", size),
+    {"values", 0, iterate<CollectionIteratorHeapData::Values>},
+    same_as("[Symbol.iterator]", Intrinsic::MapPrototypeEntries),
+    tag("Map"),
+};
+constexpr BuiltinProperty constructor_properties[] = {
+    {"groupBy", 2, group_by},
+    link("prototype", Intrinsic::MapPrototype, Attributes(0)),
+    getter("[Symbol.species]", answer_this),
+};
+
+}
+
+const BuiltinObject builtins::map_prototype{Intrinsic::MapPrototype, prototype_properties};
+const BuiltinConstructor builtins::map{Intrinsic::Map, "Map", 0, construct, constructor_properties};
+
+}

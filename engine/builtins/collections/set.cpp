@@ -1,0 +1,102 @@
+// 24.2 Set Objects
+
+#include "engine/builtins/collections/collections.h"
+#include "engine/execution/builtin_table.h"
+#include "engine/values/convert.h"
+
+namespace quor {
+
+namespace {
+
+ThrowOr<OrderedTable<SetEntry>*> this_table(Agent& agent, Value value) {
+    if (value.tag() != Tag::Set) return agent.throw_type_error("Object is not a Set");
+    return &agent.heap.edit(Index<SetHeapData>(value)).table;
+}
+
+/// 24.2.2.1 Set ( [ iterable ] )
+ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
+    if (!new_target) return agent.throw_type_error("Cannot call Set as a function");
+    const Scoped set(agent, TRY(construct_collection<SetHeapData>(agent, Tag::Set, new_target, Intrinsic::SetPrototype, gc)));
+    if (arguments[0].is_nullish()) return *set;
+    const Value adder = TRY(Get(agent, *set, "add", gc));
+    if (!is_callable(agent, adder)) return agent.throw_type_error("Invalid adder function");
+    TRY(add_from_iterable(agent, *set, arguments[0], adder, false, gc));
+    return *set;
+}
+
+/// 24.2.4.1 Set.prototype.add ( value )
+ThrowOr<> add(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    OrderedTable<SetEntry>& table = *TRY(this_table(agent, this_value));
+    const Value key = canonical_key(arguments[0]);
+    if (table.find(agent.heap, key) == table.none) table.insert(agent.heap, key);
+    return this_value;
+}
+
+/// 24.2.4.2 Set.prototype.clear ( )
+ThrowOr<> clear(Agent& agent, Value this_value, Arguments, Gc) {
+    TRY(this_table(agent, this_value))->clear();
+    return undefined;
+}
+
+/// 24.2.4.4 Set.prototype.delete ( value )
+ThrowOr<> remove(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    return boolean(TRY(this_table(agent, this_value))->erase(agent.heap, canonical_key(arguments[0])));
+}
+
+template <CollectionIteratorHeapData::Kind kind>
+ThrowOr<> iterate(Agent& agent, Value this_value, Arguments, Gc) {
+    TRY(this_table(agent, this_value));
+    return create_collection_iterator(agent, Tag::SetIterator, Object(this_value), kind);
+}
+
+/// 24.2.4.7 Set.prototype.forEach ( callback [ , thisArg ] )
+ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
+    TRY(this_table(agent, this_value));
+    if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Callback function is not a function");
+    const Scoped set(agent, Object(this_value));
+    const Scoped iterator(agent, create_collection_iterator(agent, Tag::SetIterator, *set, CollectionIteratorHeapData::Values));
+    for (;;) {
+        const OrderedTable<SetEntry>& table = agent.heap[Index<SetHeapData>(*set)].table;
+        std::uint64_t& next = agent.heap.edit(Index<CollectionIteratorHeapData>(*iterator)).next;
+        const std::uint32_t place = table.next_live(static_cast<std::uint32_t>(next));
+        if (place == table.entries.size()) return undefined;
+        next = place + 1;
+        const Value value = table.entries[place].key;
+        TRY(Call(agent, arguments[0], arguments[1], {value, value, *set}, gc));
+    }
+}
+
+/// 24.2.4.8 Set.prototype.has ( value )
+ThrowOr<> has(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    OrderedTable<SetEntry>& table = *TRY(this_table(agent, this_value));
+    return boolean(table.find(agent.heap, canonical_key(arguments[0])) != table.none);
+}
+
+/// 24.2.4.14 get Set.prototype.size
+ThrowOr<> size(Agent& agent, Value this_value, Arguments, Gc) { return Value::integer(TRY(this_table(agent, this_value))->live); }
+
+constexpr BuiltinProperty prototype_properties[] = {
+    {"add", 1, add},
+    {"clear", 0, clear},
+    link("constructor", Intrinsic::Set),
+    {"delete", 1, remove},
+    {"entries", 0, iterate<CollectionIteratorHeapData::Entries>},
+    {"forEach", 1, for_each},
+    {"has", 1, has},
+    same_as("keys", Intrinsic::SetPrototypeValues),
+    getter("size", size),
+    {"values", 0, iterate<CollectionIteratorHeapData::Values>, Intrinsic::SetPrototypeValues},
+    same_as("[Symbol.iterator]", Intrinsic::SetPrototypeValues),
+    tag("Set"),
+};
+constexpr BuiltinProperty constructor_properties[] = {
+    link("prototype", Intrinsic::SetPrototype, Attributes(0)),
+    getter("[Symbol.species]", answer_this),
+};
+
+}
+
+const BuiltinObject builtins::set_prototype{Intrinsic::SetPrototype, prototype_properties};
+const BuiltinConstructor builtins::set{Intrinsic::Set, "Set", 0, construct, constructor_properties};
+
+}

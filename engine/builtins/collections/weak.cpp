@@ -1,0 +1,214 @@
+// 24.3 WeakMap Objects, 24.4 WeakSet Objects, 26.1 WeakRef Objects, 26.2 FinalizationRegistry Objects
+
+#include "engine/builtins/collections/collections.h"
+#include "engine/execution/builtin_table.h"
+#include "engine/execution/host_hooks.h"
+
+namespace quor {
+
+namespace {
+
+// --- WeakMap
+
+ThrowOr<WeakTable<MapEntry>*> this_map(Agent& agent, Value value) {
+    if (value.tag() != Tag::WeakMap) return agent.throw_type_error("Object is not a WeakMap");
+    return &agent.heap.edit(Index<WeakMapHeapData>(value)).table;
+}
+
+/// 24.3.1.1 WeakMap ( [ iterable ] )
+ThrowOr<> construct_weak_map(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
+    if (!new_target) return agent.throw_type_error("WeakMap Constructor requires 'new'");
+    const Scoped map(agent, TRY(construct_collection<WeakMapHeapData>(agent, Tag::WeakMap, new_target, Intrinsic::WeakMapPrototype, gc)));
+    if (arguments[0].is_nullish()) return *map;
+    const Value adder = TRY(Get(agent, *map, "set", gc));
+    if (!is_callable(agent, adder)) return agent.throw_type_error("expected 'add' to be a function");
+    TRY(add_from_iterable(agent, *map, arguments[0], adder, true, gc));
+    return *map;
+}
+
+/// 24.3.3.2 WeakMap.prototype.delete ( key )
+ThrowOr<> weak_map_delete(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    return boolean(TRY(this_map(agent, this_value))->erase(agent.heap, arguments[0]));
+}
+/// 24.3.3.3 WeakMap.prototype.get ( key )
+ThrowOr<> weak_map_get(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    WeakTable<MapEntry>& table = *TRY(this_map(agent, this_value));
+    const std::uint32_t place = table.find(agent.heap, arguments[0]);
+    return place == table.none ? undefined : table.entries[place].value;
+}
+/// 24.3.3.4 WeakMap.prototype.has ( key )
+ThrowOr<> weak_map_has(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    WeakTable<MapEntry>& table = *TRY(this_map(agent, this_value));
+    return boolean(table.find(agent.heap, arguments[0]) != table.none);
+}
+/// 24.3.3.5 WeakMap.prototype.set ( key, value )
+ThrowOr<> weak_map_set(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    WeakTable<MapEntry>& table = *TRY(this_map(agent, this_value));
+    if (!CanBeHeldWeakly(agent.heap, arguments[0])) return throw_invalid_weak_key(agent, arguments[0]);
+    std::uint32_t place = table.find(agent.heap, arguments[0]);
+    if (place == table.none) place = table.insert(agent.heap, arguments[0]);
+    table.entries[place].value = arguments[1];
+    return this_value;
+}
+
+// --- WeakSet
+
+ThrowOr<WeakTable<SetEntry>*> this_set(Agent& agent, Value value) {
+    if (value.tag() != Tag::WeakSet) return agent.throw_type_error("Expected this to be WeakSet");
+    return &agent.heap.edit(Index<WeakSetHeapData>(value)).table;
+}
+
+/// 24.4.1.1 WeakSet ( [ iterable ] )
+ThrowOr<> construct_weak_set(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
+    if (!new_target) return agent.throw_type_error("calling a builtin WeakSet constructor without new is forbidden");
+    const Scoped set(agent, TRY(construct_collection<WeakSetHeapData>(agent, Tag::WeakSet, new_target, Intrinsic::WeakSetPrototype, gc)));
+    if (arguments[0].is_nullish()) return *set;
+    const Value adder = TRY(Get(agent, *set, "add", gc));
+    if (!is_callable(agent, adder)) return agent.throw_type_error("Not a callable object");
+    TRY(add_from_iterable(agent, *set, arguments[0], adder, false, gc));
+    return *set;
+}
+
+/// 24.4.3.1 WeakSet.prototype.add ( value )
+ThrowOr<> weak_set_add(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    WeakTable<SetEntry>& table = *TRY(this_set(agent, this_value));
+    if (!CanBeHeldWeakly(agent.heap, arguments[0])) return throw_invalid_weak_key(agent, arguments[0]);
+    if (table.find(agent.heap, arguments[0]) == table.none) table.insert(agent.heap, arguments[0]);
+    return this_value;
+}
+/// 24.4.3.3 WeakSet.prototype.delete ( value )
+ThrowOr<> weak_set_delete(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    return boolean(TRY(this_set(agent, this_value))->erase(agent.heap, arguments[0]));
+}
+/// 24.4.3.4 WeakSet.prototype.has ( value )
+ThrowOr<> weak_set_has(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    WeakTable<SetEntry>& table = *TRY(this_set(agent, this_value));
+    return boolean(table.find(agent.heap, arguments[0]) != table.none);
+}
+
+// --- WeakRef
+
+/// 26.1.1.1 WeakRef ( target )
+ThrowOr<> construct_weak_ref(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
+    if (!new_target) return agent.throw_type_error("calling a builtin WeakRef constructor without new is forbidden");
+    if (!CanBeHeldWeakly(agent.heap, arguments[0])) return throw_invalid_weak_key(agent, arguments[0]);
+    const Object reference = TRY(construct_collection<WeakRefHeapData>(agent, Tag::WeakRef, new_target, Intrinsic::WeakRefPrototype, gc));
+    agent.heap.edit(Index<WeakRefHeapData>(reference)).target = arguments[0];
+    agent.kept_alive.push_back(arguments[0]);
+    return reference;
+}
+
+/// 26.1.3.2 WeakRef.prototype.deref ( )
+ThrowOr<> deref(Agent& agent, Value this_value, Arguments, Gc) {
+    if (this_value.tag() != Tag::WeakRef) return agent.throw_type_error("Receiver of WeakRef.deref call is not a WeakRef");
+    const Value target = agent.heap[Index<WeakRefHeapData>(this_value)].target;
+    if (!target) return undefined;
+    agent.kept_alive.push_back(target);
+    return target;
+}
+
+// --- FinalizationRegistry
+
+ThrowOr<FinalizationRegistryHeapData*> this_registry(Agent& agent, Value value) {
+    if (value.tag() != Tag::FinalizationRegistry) return agent.throw_type_error("Expected this to be FinalizationRegistry");
+    return &agent.heap.edit(Index<FinalizationRegistryHeapData>(value));
+}
+
+/// 26.2.1.1 FinalizationRegistry ( cleanupCallback )
+ThrowOr<> construct_registry(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
+    if (!new_target) return agent.throw_type_error("FinalizationRegistry Constructor requires 'new'");
+    if (!is_callable(agent, arguments[0])) return agent.throw_type_error("cleanupCallback is not a function");
+    const Object registry = TRY(construct_collection<FinalizationRegistryHeapData>(agent, Tag::FinalizationRegistry, new_target,
+                                                                                  Intrinsic::FinalizationRegistryPrototype, gc));
+    agent.heap.edit(Index<FinalizationRegistryHeapData>(registry)).callback = arguments[0];
+    return registry;
+}
+
+/// 26.2.3.2 FinalizationRegistry.prototype.register ( target, heldValue [ , unregisterToken ] )
+ThrowOr<> register_target(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    FinalizationRegistryHeapData& registry = *TRY(this_registry(agent, this_value));
+    const Value token = arguments[2];
+    if (!CanBeHeldWeakly(agent.heap, arguments[0])) return agent.throw_type_error("expected target to be an object or symbol");
+    if (arguments[0] == arguments[1]) return agent.throw_type_error("target cannot be the held value");
+    if (!token.is_undefined() && !CanBeHeldWeakly(agent.heap, token)) {
+        return agent.throw_type_error("unregisterToken must be undefined, object, or a symbol");
+    }
+    registry.cells.push_back({arguments[0], arguments[1], token.is_undefined() ? Value() : token});
+    return undefined;
+}
+
+/// 26.2.3.3 FinalizationRegistry.prototype.unregister ( unregisterToken )
+ThrowOr<> unregister(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    FinalizationRegistryHeapData& registry = *TRY(this_registry(agent, this_value));
+    const Value token = arguments[0];
+    if (!CanBeHeldWeakly(agent.heap, token)) return agent.throw_type_error("unregisterToken must be undefined, object, or a symbol");
+    return boolean(std::erase_if(registry.cells, [&](const auto& cell) { return cell.token == token; }) > 0);
+}
+
+constexpr BuiltinProperty weak_map_properties[] = {
+    link("constructor", Intrinsic::WeakMap), {"delete", 1, weak_map_delete}, {"get", 1, weak_map_get}, {"has", 1, weak_map_has},
+    {"set", 2, weak_map_set},                tag("WeakMap"),
+};
+constexpr BuiltinProperty weak_set_properties[] = {
+    {"add", 1, weak_set_add}, link("constructor", Intrinsic::WeakSet), {"delete", 1, weak_set_delete}, {"has", 1, weak_set_has},
+    tag("WeakSet"),
+};
+constexpr BuiltinProperty weak_ref_properties[] = {link("constructor", Intrinsic::WeakRef), {"deref", 0, deref}, tag("WeakRef")};
+constexpr BuiltinProperty registry_properties[] = {
+    link("constructor", Intrinsic::FinalizationRegistry),
+    {"register", 2, register_target},
+    {"unregister", 1, unregister},
+    tag("FinalizationRegistry"),
+};
+template <Intrinsic prototype>
+constexpr BuiltinProperty only_prototype[] = {link("prototype", prototype, Attributes(0))};
+
+}
+
+bool CanBeHeldWeakly(const Heap& heap, Value value) {
+    return value.is_object() || (value.is_symbol() && !heap[Index<SymbolHeapData>(value)].registered);
+}
+
+Threw throw_invalid_weak_key(Agent& agent, Value value) {
+    return agent.throw_type_error(display_text(agent, value) + " is not a non-null object or unique symbol");
+}
+
+/// Held values whose targets are gone wait for a clean-up job.
+void FinalizationRegistryHeapData::after_collection(Agent& agent) {
+    std::erase_if(cells, [&](const Cell& cell) {
+        if (!cell.target) pending.push_back(cell.held);
+        return !cell.target;
+    });
+    if (pending.empty() || queued) return;
+    queued = true;
+    const auto place = static_cast<std::uint32_t>(this - &agent.heap.edit(Index<FinalizationRegistryHeapData>(0)));
+    Job job;
+    job.kind = Job::CleanUp;
+    job.target = Value(Tag::FinalizationRegistry, place);
+    agent.host.enqueue_job(agent, job);
+}
+
+/// 9.12 CleanupFinalizationRegistry
+ThrowOr<void> clean_up_registry(Agent& agent, Object registry, Gc gc) {
+    const Scoped object(agent, registry);
+    const auto record = [&]() -> FinalizationRegistryHeapData& { return agent.heap.edit(Index<FinalizationRegistryHeapData>(*object)); };
+    record().queued = false;
+    while (!record().pending.empty()) {
+        const Value held = record().pending.front();
+        record().pending.erase(record().pending.begin());
+        TRY(Call(agent, record().callback, undefined, {held}, gc));
+    }
+    return {};
+}
+
+const BuiltinObject builtins::weak_map_prototype{Intrinsic::WeakMapPrototype, weak_map_properties};
+const BuiltinConstructor builtins::weak_map{Intrinsic::WeakMap, "WeakMap", 0, construct_weak_map, only_prototype<Intrinsic::WeakMapPrototype>};
+const BuiltinObject builtins::weak_set_prototype{Intrinsic::WeakSetPrototype, weak_set_properties};
+const BuiltinConstructor builtins::weak_set{Intrinsic::WeakSet, "WeakSet", 0, construct_weak_set, only_prototype<Intrinsic::WeakSetPrototype>};
+const BuiltinObject builtins::weak_ref_prototype{Intrinsic::WeakRefPrototype, weak_ref_properties};
+const BuiltinConstructor builtins::weak_ref{Intrinsic::WeakRef, "WeakRef", 1, construct_weak_ref, only_prototype<Intrinsic::WeakRefPrototype>};
+const BuiltinObject builtins::finalization_registry_prototype{Intrinsic::FinalizationRegistryPrototype, registry_properties};
+const BuiltinConstructor builtins::finalization_registry{Intrinsic::FinalizationRegistry, "FinalizationRegistry", 1, construct_registry,
+                                                         only_prototype<Intrinsic::FinalizationRegistryPrototype>};
+
+}
