@@ -59,9 +59,11 @@ ThrowOr<> read_result(Agent& agent, Value result, Gc gc) {
 ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, Gc gc) {
     if (iterator.tag() == Tag::Generator && next == agent.realm()[Intrinsic::GeneratorPrototypeNext])
         return step_generator(agent, Object(iterator), gc);
-    if ((iterator.tag() == Tag::MapIterator || iterator.tag() == Tag::SetIterator) && next.tag() == Tag::BuiltinFunction) {
+    if ((iterator.tag() == Tag::MapIterator || iterator.tag() == Tag::SetIterator) &&
+        next.tag() == Tag::BuiltinFunction) {
         const NativeFunction own = iterator.tag() == Tag::MapIterator ? map_iterator_next : set_iterator_next;
-        if (agent.heap[Index<BuiltinFunctionHeapData>(next)].function == own) return step_collection(agent, Object(iterator));
+        if (agent.heap[Index<BuiltinFunctionHeapData>(next)].function == own)
+            return step_collection(agent, Object(iterator));
     }
     return read_result(agent, TRY(Call(agent, next, iterator, {}, gc)), gc);
 }

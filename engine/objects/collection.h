@@ -6,8 +6,8 @@
 
 namespace quor {
 
-/// Entries in insertion order under a hash index. A deleted entry has key word 0 until a collection packs the table; while
-/// nothing runs, entries keep their places, so an iterator is a number.
+/// Entries in insertion order under a hash index. A deleted entry has key word 0 until a collection packs the table;
+/// while nothing runs, entries keep their places, so an iterator is a number.
 template <class Entry>
 struct OrderedTable {
     std::vector<Entry> entries;

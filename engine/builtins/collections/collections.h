@@ -18,7 +18,8 @@ ThrowOr<> answer_this(Agent& agent, Value this_value, Arguments arguments, Gc gc
 
 Object create_collection_iterator(Agent& agent, Tag tag, Object target, CollectionIteratorHeapData::Kind kind);
 
-/// AddEntriesFromIterable and its siblings: calls `adder` with what `iterable` yields, as [key, value] pairs or single values.
+/// AddEntriesFromIterable and its siblings: calls `adder` with what `iterable` yields, as [key, value] pairs or single
+/// values.
 ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, bool pairs, Gc gc);
 
 /// What a constructor of a collection does: a new record with new_target's prototype.

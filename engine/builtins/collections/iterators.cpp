@@ -32,7 +32,8 @@ Value step(Agent& agent, Index<CollectionIteratorHeapData> index) {
 ThrowOr<> next(Agent& agent, Value this_value, Tag tag, std::string_view message) {
     if (this_value.tag() != tag) return agent.throw_type_error(message);
     const Value value = step_collection(agent, Object(this_value));
-    return value == finished ? create_iterator_result(agent, undefined, true) : create_iterator_result(agent, value, false);
+    return value == finished ? create_iterator_result(agent, undefined, true)
+                             : create_iterator_result(agent, value, false);
 }
 
 constexpr BuiltinProperty map_iterator_properties[] = {{"next", 0, map_iterator_next}, tag("Map Iterator")};
@@ -80,7 +81,9 @@ ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable,
 
 ThrowOr<> answer_this(Agent&, Value this_value, Arguments, Gc) { return this_value; }
 
-const BuiltinObject builtins::map_iterator_prototype{Intrinsic::MapIteratorPrototype, map_iterator_properties, Intrinsic::IteratorPrototype};
-const BuiltinObject builtins::set_iterator_prototype{Intrinsic::SetIteratorPrototype, set_iterator_properties, Intrinsic::IteratorPrototype};
+const BuiltinObject builtins::map_iterator_prototype{Intrinsic::MapIteratorPrototype, map_iterator_properties,
+                                                     Intrinsic::IteratorPrototype};
+const BuiltinObject builtins::set_iterator_prototype{Intrinsic::SetIteratorPrototype, set_iterator_properties,
+                                                     Intrinsic::IteratorPrototype};
 
 }

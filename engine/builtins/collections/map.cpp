@@ -20,7 +20,8 @@ ThrowOr<> set(Agent& agent, Value this_value, Arguments arguments, Gc);
 /// 24.1.1.1 Map ( [ iterable ] )
 ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
     if (!new_target) return agent.throw_type_error("Constructor Map requires 'new'");
-    const Scoped map(agent, TRY(construct_collection<MapHeapData>(agent, Tag::Map, new_target, Intrinsic::MapPrototype, gc)));
+    const Scoped map(agent,
+                     TRY(construct_collection<MapHeapData>(agent, Tag::Map, new_target, Intrinsic::MapPrototype, gc)));
     if (arguments[0].is_nullish()) return *map;
     const Value adder = TRY(Get(agent, *map, "set", gc));
     if (!is_callable(agent, adder)) return agent.throw_type_error("Map.prototype.set is not callable");
@@ -73,7 +74,8 @@ ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Callback function parameter is not callable");
     const Scoped map(agent, Object(this_value));
     // A collection may pack the table meanwhile, and moves iterators along.
-    const Scoped iterator(agent, create_collection_iterator(agent, Tag::MapIterator, *map, CollectionIteratorHeapData::Entries));
+    const Scoped iterator(
+        agent, create_collection_iterator(agent, Tag::MapIterator, *map, CollectionIteratorHeapData::Entries));
     for (;;) {
         const OrderedTable<MapEntry>& table = agent.heap[Index<MapHeapData>(*map)].table;
         std::uint64_t& next = agent.heap.edit(Index<CollectionIteratorHeapData>(*iterator)).next;
@@ -108,7 +110,9 @@ ThrowOr<> set(Agent& agent, Value this_value, Arguments arguments, Gc) {
 }
 
 /// 24.1.3.10 get Map.prototype.size
-ThrowOr<> size(Agent& agent, Value this_value, Arguments, Gc) { return Value::integer(TRY(this_table(agent, this_value))->live); }
+ThrowOr<> size(Agent& agent, Value this_value, Arguments, Gc) {
+    return Value::integer(TRY(this_table(agent, this_value))->live);
+}
 
 constexpr BuiltinProperty prototype_properties[] = {
     {"clear", 0, clear},

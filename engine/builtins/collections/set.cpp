@@ -16,7 +16,8 @@ ThrowOr<OrderedTable<SetEntry>*> this_table(Agent& agent, Value value) {
 /// 24.2.2.1 Set ( [ iterable ] )
 ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
     if (!new_target) return agent.throw_type_error("Cannot call Set as a function");
-    const Scoped set(agent, TRY(construct_collection<SetHeapData>(agent, Tag::Set, new_target, Intrinsic::SetPrototype, gc)));
+    const Scoped set(agent,
+                     TRY(construct_collection<SetHeapData>(agent, Tag::Set, new_target, Intrinsic::SetPrototype, gc)));
     if (arguments[0].is_nullish()) return *set;
     const Value adder = TRY(Get(agent, *set, "add", gc));
     if (!is_callable(agent, adder)) return agent.throw_type_error("Invalid adder function");
@@ -54,7 +55,8 @@ ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     TRY(this_table(agent, this_value));
     if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Callback function is not a function");
     const Scoped set(agent, Object(this_value));
-    const Scoped iterator(agent, create_collection_iterator(agent, Tag::SetIterator, *set, CollectionIteratorHeapData::Values));
+    const Scoped iterator(
+        agent, create_collection_iterator(agent, Tag::SetIterator, *set, CollectionIteratorHeapData::Values));
     for (;;) {
         const OrderedTable<SetEntry>& table = agent.heap[Index<SetHeapData>(*set)].table;
         std::uint64_t& next = agent.heap.edit(Index<CollectionIteratorHeapData>(*iterator)).next;
@@ -73,7 +75,9 @@ ThrowOr<> has(Agent& agent, Value this_value, Arguments arguments, Gc) {
 }
 
 /// 24.2.4.14 get Set.prototype.size
-ThrowOr<> size(Agent& agent, Value this_value, Arguments, Gc) { return Value::integer(TRY(this_table(agent, this_value))->live); }
+ThrowOr<> size(Agent& agent, Value this_value, Arguments, Gc) {
+    return Value::integer(TRY(this_table(agent, this_value))->live);
+}
 
 constexpr BuiltinProperty prototype_properties[] = {
     {"add", 1, add},

@@ -30,15 +30,18 @@ auto hash_at(Heap& heap, const std::vector<Entry>& entries) {
 
 template <class Entry>
 void OrderedTable<Entry>::refresh(Heap& heap) {
-    if (!stale) [[likely]] return;
-    index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries), [&](std::uint32_t place) { return bool(entries[place].key); });
+    if (!stale) [[likely]]
+        return;
+    index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries),
+                  [&](std::uint32_t place) { return bool(entries[place].key); });
     stale = false;
 }
 
 template <class Entry>
 std::uint32_t OrderedTable<Entry>::find(Heap& heap, Value key) {
     refresh(heap);
-    return index.find(hash_value(heap, key), [&](std::uint32_t place) { return same_key(heap, entries[place].key, key); });
+    return index.find(hash_value(heap, key),
+                      [&](std::uint32_t place) { return same_key(heap, entries[place].key, key); });
 }
 
 template <class Entry>
@@ -93,7 +96,8 @@ void CollectionIteratorHeapData::after_collection(Agent& agent) {
 template <class Entry>
 std::uint32_t WeakTable<Entry>::find(Heap& heap, Value key) {
     if (stale) {
-        index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries), [](std::uint32_t) { return true; });
+        index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries),
+                      [](std::uint32_t) { return true; });
         stale = false;
     }
     return index.find(hash_value(heap, key), [&](std::uint32_t place) { return entries[place].key == key; });

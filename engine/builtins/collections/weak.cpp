@@ -18,7 +18,8 @@ ThrowOr<WeakTable<MapEntry>*> this_map(Agent& agent, Value value) {
 /// 24.3.1.1 WeakMap ( [ iterable ] )
 ThrowOr<> construct_weak_map(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
     if (!new_target) return agent.throw_type_error("WeakMap Constructor requires 'new'");
-    const Scoped map(agent, TRY(construct_collection<WeakMapHeapData>(agent, Tag::WeakMap, new_target, Intrinsic::WeakMapPrototype, gc)));
+    const Scoped map(agent, TRY(construct_collection<WeakMapHeapData>(agent, Tag::WeakMap, new_target,
+                                                                      Intrinsic::WeakMapPrototype, gc)));
     if (arguments[0].is_nullish()) return *map;
     const Value adder = TRY(Get(agent, *map, "set", gc));
     if (!is_callable(agent, adder)) return agent.throw_type_error("expected 'add' to be a function");
@@ -61,7 +62,8 @@ ThrowOr<WeakTable<SetEntry>*> this_set(Agent& agent, Value value) {
 /// 24.4.1.1 WeakSet ( [ iterable ] )
 ThrowOr<> construct_weak_set(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
     if (!new_target) return agent.throw_type_error("calling a builtin WeakSet constructor without new is forbidden");
-    const Scoped set(agent, TRY(construct_collection<WeakSetHeapData>(agent, Tag::WeakSet, new_target, Intrinsic::WeakSetPrototype, gc)));
+    const Scoped set(agent, TRY(construct_collection<WeakSetHeapData>(agent, Tag::WeakSet, new_target,
+                                                                      Intrinsic::WeakSetPrototype, gc)));
     if (arguments[0].is_nullish()) return *set;
     const Value adder = TRY(Get(agent, *set, "add", gc));
     if (!is_callable(agent, adder)) return agent.throw_type_error("Not a callable object");
@@ -92,7 +94,8 @@ ThrowOr<> weak_set_has(Agent& agent, Value this_value, Arguments arguments, Gc) 
 ThrowOr<> construct_weak_ref(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
     if (!new_target) return agent.throw_type_error("calling a builtin WeakRef constructor without new is forbidden");
     if (!CanBeHeldWeakly(agent.heap, arguments[0])) return throw_invalid_weak_key(agent, arguments[0]);
-    const Object reference = TRY(construct_collection<WeakRefHeapData>(agent, Tag::WeakRef, new_target, Intrinsic::WeakRefPrototype, gc));
+    const Object reference =
+        TRY(construct_collection<WeakRefHeapData>(agent, Tag::WeakRef, new_target, Intrinsic::WeakRefPrototype, gc));
     agent.heap.edit(Index<WeakRefHeapData>(reference)).target = arguments[0];
     agent.kept_alive.push_back(arguments[0]);
     return reference;
@@ -100,7 +103,8 @@ ThrowOr<> construct_weak_ref(Agent& agent, Value, Arguments arguments, Value new
 
 /// 26.1.3.2 WeakRef.prototype.deref ( )
 ThrowOr<> deref(Agent& agent, Value this_value, Arguments, Gc) {
-    if (this_value.tag() != Tag::WeakRef) return agent.throw_type_error("Receiver of WeakRef.deref call is not a WeakRef");
+    if (this_value.tag() != Tag::WeakRef)
+        return agent.throw_type_error("Receiver of WeakRef.deref call is not a WeakRef");
     const Value target = agent.heap[Index<WeakRefHeapData>(this_value)].target;
     if (!target) return undefined;
     agent.kept_alive.push_back(target);
@@ -110,7 +114,8 @@ ThrowOr<> deref(Agent& agent, Value this_value, Arguments, Gc) {
 // --- FinalizationRegistry
 
 ThrowOr<FinalizationRegistryHeapData*> this_registry(Agent& agent, Value value) {
-    if (value.tag() != Tag::FinalizationRegistry) return agent.throw_type_error("Expected this to be FinalizationRegistry");
+    if (value.tag() != Tag::FinalizationRegistry)
+        return agent.throw_type_error("Expected this to be FinalizationRegistry");
     return &agent.heap.edit(Index<FinalizationRegistryHeapData>(value));
 }
 
@@ -118,8 +123,8 @@ ThrowOr<FinalizationRegistryHeapData*> this_registry(Agent& agent, Value value) 
 ThrowOr<> construct_registry(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
     if (!new_target) return agent.throw_type_error("FinalizationRegistry Constructor requires 'new'");
     if (!is_callable(agent, arguments[0])) return agent.throw_type_error("cleanupCallback is not a function");
-    const Object registry = TRY(construct_collection<FinalizationRegistryHeapData>(agent, Tag::FinalizationRegistry, new_target,
-                                                                                  Intrinsic::FinalizationRegistryPrototype, gc));
+    const Object registry = TRY(construct_collection<FinalizationRegistryHeapData>(
+        agent, Tag::FinalizationRegistry, new_target, Intrinsic::FinalizationRegistryPrototype, gc));
     agent.heap.edit(Index<FinalizationRegistryHeapData>(registry)).callback = arguments[0];
     return registry;
 }
@@ -128,7 +133,8 @@ ThrowOr<> construct_registry(Agent& agent, Value, Arguments arguments, Value new
 ThrowOr<> register_target(Agent& agent, Value this_value, Arguments arguments, Gc) {
     FinalizationRegistryHeapData& registry = *TRY(this_registry(agent, this_value));
     const Value token = arguments[2];
-    if (!CanBeHeldWeakly(agent.heap, arguments[0])) return agent.throw_type_error("expected target to be an object or symbol");
+    if (!CanBeHeldWeakly(agent.heap, arguments[0]))
+        return agent.throw_type_error("expected target to be an object or symbol");
     if (arguments[0] == arguments[1]) return agent.throw_type_error("target cannot be the held value");
     if (!token.is_undefined() && !CanBeHeldWeakly(agent.heap, token)) {
         return agent.throw_type_error("unregisterToken must be undefined, object, or a symbol");
@@ -141,19 +147,28 @@ ThrowOr<> register_target(Agent& agent, Value this_value, Arguments arguments, G
 ThrowOr<> unregister(Agent& agent, Value this_value, Arguments arguments, Gc) {
     FinalizationRegistryHeapData& registry = *TRY(this_registry(agent, this_value));
     const Value token = arguments[0];
-    if (!CanBeHeldWeakly(agent.heap, token)) return agent.throw_type_error("unregisterToken must be undefined, object, or a symbol");
+    if (!CanBeHeldWeakly(agent.heap, token))
+        return agent.throw_type_error("unregisterToken must be undefined, object, or a symbol");
     return boolean(std::erase_if(registry.cells, [&](const auto& cell) { return cell.token == token; }) > 0);
 }
 
 constexpr BuiltinProperty weak_map_properties[] = {
-    link("constructor", Intrinsic::WeakMap), {"delete", 1, weak_map_delete}, {"get", 1, weak_map_get}, {"has", 1, weak_map_has},
-    {"set", 2, weak_map_set},                tag("WeakMap"),
+    link("constructor", Intrinsic::WeakMap),
+    {"delete", 1, weak_map_delete},
+    {"get", 1, weak_map_get},
+    {"has", 1, weak_map_has},
+    {"set", 2, weak_map_set},
+    tag("WeakMap"),
 };
 constexpr BuiltinProperty weak_set_properties[] = {
-    {"add", 1, weak_set_add}, link("constructor", Intrinsic::WeakSet), {"delete", 1, weak_set_delete}, {"has", 1, weak_set_has},
+    {"add", 1, weak_set_add},
+    link("constructor", Intrinsic::WeakSet),
+    {"delete", 1, weak_set_delete},
+    {"has", 1, weak_set_has},
     tag("WeakSet"),
 };
-constexpr BuiltinProperty weak_ref_properties[] = {link("constructor", Intrinsic::WeakRef), {"deref", 0, deref}, tag("WeakRef")};
+constexpr BuiltinProperty weak_ref_properties[] = {
+    link("constructor", Intrinsic::WeakRef), {"deref", 0, deref}, tag("WeakRef")};
 constexpr BuiltinProperty registry_properties[] = {
     link("constructor", Intrinsic::FinalizationRegistry),
     {"register", 2, register_target},
@@ -191,7 +206,9 @@ void FinalizationRegistryHeapData::after_collection(Agent& agent) {
 /// 9.12 CleanupFinalizationRegistry
 ThrowOr<void> clean_up_registry(Agent& agent, Object registry, Gc gc) {
     const Scoped object(agent, registry);
-    const auto record = [&]() -> FinalizationRegistryHeapData& { return agent.heap.edit(Index<FinalizationRegistryHeapData>(*object)); };
+    const auto record = [&]() -> FinalizationRegistryHeapData& {
+        return agent.heap.edit(Index<FinalizationRegistryHeapData>(*object));
+    };
     record().queued = false;
     while (!record().pending.empty()) {
         const Value held = record().pending.front();
@@ -202,13 +219,18 @@ ThrowOr<void> clean_up_registry(Agent& agent, Object registry, Gc gc) {
 }
 
 const BuiltinObject builtins::weak_map_prototype{Intrinsic::WeakMapPrototype, weak_map_properties};
-const BuiltinConstructor builtins::weak_map{Intrinsic::WeakMap, "WeakMap", 0, construct_weak_map, only_prototype<Intrinsic::WeakMapPrototype>};
+const BuiltinConstructor builtins::weak_map{Intrinsic::WeakMap, "WeakMap", 0, construct_weak_map,
+                                            only_prototype<Intrinsic::WeakMapPrototype>};
 const BuiltinObject builtins::weak_set_prototype{Intrinsic::WeakSetPrototype, weak_set_properties};
-const BuiltinConstructor builtins::weak_set{Intrinsic::WeakSet, "WeakSet", 0, construct_weak_set, only_prototype<Intrinsic::WeakSetPrototype>};
+const BuiltinConstructor builtins::weak_set{Intrinsic::WeakSet, "WeakSet", 0, construct_weak_set,
+                                            only_prototype<Intrinsic::WeakSetPrototype>};
 const BuiltinObject builtins::weak_ref_prototype{Intrinsic::WeakRefPrototype, weak_ref_properties};
-const BuiltinConstructor builtins::weak_ref{Intrinsic::WeakRef, "WeakRef", 1, construct_weak_ref, only_prototype<Intrinsic::WeakRefPrototype>};
-const BuiltinObject builtins::finalization_registry_prototype{Intrinsic::FinalizationRegistryPrototype, registry_properties};
-const BuiltinConstructor builtins::finalization_registry{Intrinsic::FinalizationRegistry, "FinalizationRegistry", 1, construct_registry,
+const BuiltinConstructor builtins::weak_ref{Intrinsic::WeakRef, "WeakRef", 1, construct_weak_ref,
+                                            only_prototype<Intrinsic::WeakRefPrototype>};
+const BuiltinObject builtins::finalization_registry_prototype{Intrinsic::FinalizationRegistryPrototype,
+                                                              registry_properties};
+const BuiltinConstructor builtins::finalization_registry{Intrinsic::FinalizationRegistry, "FinalizationRegistry", 1,
+                                                         construct_registry,
                                                          only_prototype<Intrinsic::FinalizationRegistryPrototype>};
 
 }
