@@ -12,7 +12,7 @@ namespace utf = quillmere::utf;
 
 namespace {
 
-enum : std::uint8_t { word_start = 1, word_part = 2, line_end = 4 };
+enum : std::uint8_t { word_start = 1, word_part = 2, line_end = 4, space = 8 };
 
 /// What a byte may be. Bytes above 0x7F belong to longer characters, which take the slow way.
 constexpr auto classes = [] {
@@ -20,7 +20,10 @@ constexpr auto classes = [] {
     for (int c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = word_start | word_part;
     for (int c = '0'; c <= '9'; ++c) table[c] = word_part;
     table['$'] = table['_'] = word_start | word_part;
-    table['\n'] = table['\r'] = table[0] = table[0xE2] = line_end;  // 0xE2 begins U+2028 and U+2029
+    for (int c = 0x80; c <= 0xFF; ++c) table[c] = space;
+    // What may begin white space or a comment.
+    for (const char c : {' ', '\t', '\v', '\f', '/', '<', '-'}) table[c] = space;
+    table['\n'] = table['\r'] = table[0] = table[0xE2] = line_end | space;  // 0xE2 begins U+2028 and U+2029
     return table;
 }();
 
@@ -51,7 +54,7 @@ void Lexer::next() {
     previous_end = current.span.end;
     current.newline_before = current.span.end == 0;
     current.escaped = current.legacy_octal = false;
-    skip_space();
+    if (is(*position_, space)) skip_space();
     current.span.start = offset(position_);
     current.token = read_token();
     current.span.end = offset(position_);

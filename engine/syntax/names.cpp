@@ -41,7 +41,7 @@ std::uint64_t load(const char* position) {
 }
 
 /// The whole of a text of up to 8 bytes, in one word: parts may overlap.
-std::uint64_t short_text(std::string_view text) {
+[[gnu::always_inline]] inline std::uint64_t short_text(std::string_view text) {
     const char* start = text.data();
     const std::size_t size = text.size();
     if (size >= 4) return load<std::uint32_t>(start) | load<std::uint32_t>(start + size - 4) << 32;
@@ -76,7 +76,7 @@ std::uint64_t Names::hash(std::string_view text) {
     return result;
 }
 
-Names::Names(Arena& arena) : arena_(&arena), texts_{{}} {
+Names::Names() : texts_{{}} {
     static constexpr std::string_view known[] = {
 #define NAME(identifier, text) text,
 #include "engine/syntax/names.def"
@@ -85,6 +85,11 @@ Names::Names(Arena& arena) : arena_(&arena), texts_{{}} {
         texts_.push_back(text);
         index_.insert(hash(text), count() - 1, [&](std::uint32_t name) { return hash(texts_[name]); });
     }
+}
+
+const Names& Names::known() {
+    static const Names names;
+    return names;
 }
 
 NameId Names::intern(std::string_view text) {

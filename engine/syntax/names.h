@@ -66,16 +66,18 @@ enum KnownName : NameId {
 /// The interned texts (WTF-8) of one source.
 class Names {
 public:
-    explicit Names(Arena& arena);
+    explicit Names(Arena& arena) : Names(known()) { arena_ = &arena; }
 
     NameId intern(std::string_view text);
     std::string_view text(NameId name) const { return texts_[name]; }
     std::uint32_t count() const { return static_cast<std::uint32_t>(texts_.size()); }  // ids are 1 ... count() - 1
 
 private:
+    Names();
+    static const Names& known();  // what every source begins with
     static std::uint64_t hash(std::string_view text);
 
-    Arena* arena_;
+    Arena* arena_ = nullptr;
     std::vector<std::string_view> texts_;
     quillmere::HashIndex index_;
 };

@@ -115,17 +115,32 @@ void Parser::expected(Token wanted) {
     unexpected(kind ? std::string(text_of(wanted)) : quoted(text_of(wanted)));
 }
 
-void Parser::expect_close(Token wanted, std::uint32_t opened) {
+void Parser::expect_close(Token wanted, std::uint32_t opened, bool list) {
     if (eat(wanted)) return;
     const bool first = !failed_;
-    expected(wanted);
+    unexpected((list && !at(Token::End) ? "`,` or " : "") + quoted(text_of(wanted)));
     if (first) source_.diagnostics.back().spans.push_back({{opened, opened + 1}, "to close this"});
 }
 
 void Parser::end_statement() {
     if (eat(Token::Semicolon) || newline_before() || at(Token::BraceClose) || at(Token::End)) return;
-    if (lexer_.current.token == Token::Invalid) return void(unexpected());
-    unexpected("`;` or a new line");
+    if (at(Token::Invalid)) return void(unexpected());
+    const std::string_view before = source_.text.substr(0, lexer_.previous_end);
+    if (before.ends_with("await") && !context_.await_operator) {
+        refuse_await({lexer_.previous_end - 5, lexer_.previous_end});
+    } else if (before.ends_with("yield") && !context_.yield_operator) {
+        fail({lexer_.previous_end - 5, lexer_.previous_end}, "`yield` is only available in generators");
+    } else if (before.ends_with("let") && at_property_word()) {
+        unexpected("a name");
+    } else if (at(Token::ParenClose) || at(Token::BracketClose)) {
+        fail(lexer_.current.span, "There is nothing open that " + quoted(text_of(token())) + " could close");
+    } else {
+        unexpected("`;` or a new line");
+    }
+}
+
+void Parser::refuse_await(Span span) {
+    fail(span, "`await` is only available in async functions and at the top level of modules");
 }
 
 // --- Functions

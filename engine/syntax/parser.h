@@ -60,8 +60,8 @@ private:
     void expect(Token wanted) {
         if (!eat(wanted)) expected(wanted);
     }
-    /// Like `expect`; the message names the bracket at `opened` that is not closed.
-    void expect_close(Token wanted, std::uint32_t opened);
+    /// Like `expect`; the message names the bracket at `opened` that is not closed, and the comma that a list may have.
+    void expect_close(Token wanted, std::uint32_t opened, bool list = false);
     /// A list goes on: neither at its closing token nor at the end of the text.
     bool more(Token close) const { return !at(close) && !at(Token::End); }
     /// A semicolon, or what may stand for one.
@@ -73,6 +73,7 @@ private:
     Expression* fail(Span span, std::string message);
     Expression* unexpected(std::string_view wanted = {});  // the current token
     void expected(Token wanted);
+    void refuse_await(Span span);
     /// Reports an error behind which parsing can go on.
     void report(Span span, std::string message);
     /// Whether native recursion has come to its limit; then the error is reported.

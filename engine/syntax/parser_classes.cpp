@@ -80,6 +80,7 @@ Class* Parser::parse_class_rest(std::uint32_t start, BindingIdentifier* name) {
 
 void Parser::parse_class_element(Class& definition, Items<ClassElement*>& elements) {
     if (at(Token::At)) return void(fail(lexer_.current.span, "Decorators are not supported"));
+    if (at(Token::Comma)) return void(fail(lexer_.current.span, "No comma stands between the elements of a class"));
     if (typescript_ && at(Token::BracketOpen) && try_index_signature()) return;
     const Modifiers modifiers = typescript_ ? parse_class_modifiers() : Modifiers{eat_modifier(name_static)};
     const std::uint32_t start = position();
@@ -124,6 +125,9 @@ void Parser::parse_class_element(Class& definition, Items<ClassElement*>& elemen
         if (typescript_ && at(Token::Colon)) skip_type_annotation();
         parse_field_initialiser(definition, *element);
         element->span.end = lexer_.previous_end;
+        if (name.token == Token::Function && at(Token::Identifier) && !newline_before()) {
+            fail(name.span, "A method is written without `function`");
+        }
         end_statement();
         if (!modifiers.no_code) elements.add(element);
         return;

@@ -341,7 +341,7 @@ List<Expression*> Parser::parse_arguments() {
         arguments.add(at(Token::Ellipsis) ? parse_spread() : parse_assignment());
         if (!eat(Token::Comma)) break;
     }
-    expect_close(Token::ParenClose, start);
+    expect_close(Token::ParenClose, start, true);
     return arguments.list();
 }
 

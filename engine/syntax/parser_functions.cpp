@@ -104,7 +104,7 @@ void Parser::parse_parameters(Function* function) {
         items.add(with_initialiser(start, target));
         if (!eat(Token::Comma)) break;
     }
-    expect_close(Token::ParenClose, opened);
+    expect_close(Token::ParenClose, opened, !function->rest);
     function->parameters = items.list();
     finish_parameters(function, first_binding);
 }
@@ -186,6 +186,7 @@ List<Statement*> Parser::parse_body(Token close) {
         const Span string = lexer_.current.span;
         Statement* statement = parse_statement_item();
         statements.add(statement);
+        if (failed_) break;
         const Expression* expression = statement->as<ExpressionStatement>().expression;
         if (expression->kind != Kind::StringLiteral || expression->parenthesised) break;
         const std::string_view text = lexer_.text(string);
@@ -193,10 +194,10 @@ List<Statement*> Parser::parse_body(Token close) {
     }
     const bool items = module_ && close == Token::End;
     while (more(close)) {
+        if (at(Token::BraceClose)) fail(lexer_.current.span, "There is nothing open that `}` could close");
         const bool item = items && (at(Token::Import) || at(Token::Export));
         statements.add(item ? parse_module_item() : parse_statement_item());
     }
-    if (close == Token::End && !at(close)) unexpected();
     return statements.list();
 }
 

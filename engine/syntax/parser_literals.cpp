@@ -134,7 +134,7 @@ Parser::CoverList Parser::parse_cover_list() {
             result.trailing_comma = at(Token::ParenClose);
         }
     }
-    expect_close(Token::ParenClose, opened);
+    expect_close(Token::ParenClose, opened, !items.empty());
     result.uses = std::exchange(context_.uses, context_.uses | outer_uses);
     result.items = items.list();
     if (typescript_ && at(Token::Colon)) result.has_types |= try_arrow_return_type();
@@ -160,7 +160,7 @@ Expression* Parser::parse_array() {
         elements.add(at(Token::Ellipsis) ? parse_spread() : parse_cover_assignment());
         if (!eat(Token::Comma)) break;
     }
-    expect_close(Token::BracketClose, start);
+    expect_close(Token::BracketClose, start, true);
     return make<Array>(Kind::Array, start, elements.list());
 }
 
@@ -178,7 +178,7 @@ Expression* Parser::parse_object() {
         properties.add(property);
         if (!eat(Token::Comma)) break;
     }
-    expect_close(Token::BraceClose, start);
+    expect_close(Token::BraceClose, start, true);
     return make<Object>(Kind::Object, start, properties.list());
 }
 

@@ -51,7 +51,7 @@ Statement* Parser::parse_import() {
                 }
                 if (!eat(Token::Comma)) break;
             }
-            expect_close(Token::BraceClose, opened);
+            expect_close(Token::BraceClose, opened, true);
         }
         if (!eat_word(name_from)) return unexpected("`from`");
     }
@@ -84,7 +84,7 @@ List<Attribute> Parser::parse_attributes() {
         expect(Token::String);
         if (!eat(Token::Comma)) break;
     }
-    expect_close(Token::BraceClose, opened);
+    expect_close(Token::BraceClose, opened, true);
     return attributes.list();
 }
 
@@ -163,7 +163,7 @@ Statement* Parser::parse_export_list(std::uint32_t start) {
         }
         if (!eat(Token::Comma)) break;
     }
-    expect_close(Token::BraceClose, opened);
+    expect_close(Token::BraceClose, opened, true);
     NameId source = no_name;
     List<Attribute> attributes;
     if (eat_word(name_from)) {

@@ -41,6 +41,8 @@ Identifier* Parser::parse_identifier() {
     const Lexeme name = lexer_.current;
     if (!at(Token::Identifier)) return unexpected("a name"), make_identifier(Kind::Identifier, name_empty, name.span);
     next();
+    if (name.name == name_await && module_)
+        return refuse_await(name.span), make_identifier(Kind::Identifier, name_await, name.span);
     check_name(name.name, name.span);
     if (name.name == name_arguments) {
         if (!context_.arguments) report(name.span, "`arguments` cannot be used in fields and static blocks");
@@ -89,9 +91,9 @@ Pattern* Parser::parse_binding_pattern() {
             }
             elements.add(parse_binding_element());
             has_expressions |= elements.view().back()->has_expressions;
-            if (!at(Token::BracketClose)) expect(Token::Comma);
+            if (!eat(Token::Comma)) break;
         }
-        expect_close(Token::BracketClose, start);
+        expect_close(Token::BracketClose, start, !rest);
         auto* pattern = make<ArrayPattern>(Kind::ArrayPattern, start, elements.list(), rest);
         pattern->has_expressions = has_expressions;
         return pattern;
@@ -120,9 +122,9 @@ Pattern* Parser::parse_binding_pattern() {
         }
         has_expressions |= property.computed || property.target->has_expressions;
         properties.add(property);
-        if (!at(Token::BraceClose)) expect(Token::Comma);
+        if (!eat(Token::Comma)) break;
     }
-    expect_close(Token::BraceClose, start);
+    expect_close(Token::BraceClose, start, !rest);
     auto* pattern = make<ObjectPattern>(Kind::ObjectPattern, start, properties.list(), rest);
     pattern->has_expressions = has_expressions;
     return pattern;

@@ -71,7 +71,7 @@ struct Refused {
 TEST(Parser, RefusesWithAMessageThatHelps) {
     for (const auto& [text, message] : std::initializer_list<Refused>{
              {"f(1, 2", "Expected `)`, found the end of the text"},
-             {"a = [1, 2; b", "Expected `]`, found `;`"},
+             {"a = [1, 2; b", "Expected `,` or `]`, found `;`"},
              {"{ a", "Expected `}`"},
              {"let a = ;", "Expected an expression, found `;`"},
              {"a b", "Expected `;` or a new line, found `b`"},
@@ -137,7 +137,7 @@ TEST(Parser, RefusesWithAMessageThatHelps) {
              {"class A { a = arguments }", "`arguments` cannot be used in fields"},
              {"class A { static { await } }", "`await` is reserved in static blocks"},
              {"class A { a = 1 b = 2 }", "Expected `;` or a new line"},
-             {"function f() { await a }", "Expected `;` or a new line"},
+             {"function f() { await a }", "`await` is only available in async functions"},
              {"async function f() { (a = await b) => c }", "cannot be used in parameters"},
              {"async (a = await) => b", "`await` cannot be used"},
              {"function* f(a = yield) {}", "`yield` cannot be used in parameters"},
