@@ -125,7 +125,7 @@ void Parser::expect_close(Token wanted, std::uint32_t opened, bool list) {
 void Parser::end_statement() {
     if (eat(Token::Semicolon) || newline_before() || at(Token::BraceClose) || at(Token::End)) return;
     if (at(Token::Invalid)) return void(unexpected());
-    const std::string_view before = source_.text.substr(0, lexer_.previous_end);
+    const std::string_view before = lexer_.text({0, lexer_.previous_end});
     if (before.ends_with("await") && !context_.await_operator) {
         refuse_await({lexer_.previous_end - 5, lexer_.previous_end});
     } else if (before.ends_with("yield") && !context_.yield_operator) {
