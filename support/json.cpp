@@ -132,6 +132,26 @@ std::expected<JsonValue, std::string> parse_json(std::string_view text) {
     return std::unexpected(describe(error, text));
 }
 
+namespace {
+
+/// The next byte that may not stand in a JSON string as it is, or that begins a surrogate.
+std::size_t find_special(std::string_view text, std::size_t position) {
+    for (; position + 16 <= text.size(); position += 16) {
+        const __m128i bytes = _mm_loadu_si128(reinterpret_cast<const __m128i*>(text.data() + position));
+        const auto is = [&](char c) { return _mm_cmpeq_epi8(bytes, _mm_set1_epi8(c)); };
+        const __m128i control = _mm_cmpeq_epi8(_mm_min_epu8(bytes, _mm_set1_epi8(0x1F)), bytes);
+        const __m128i found = _mm_or_si128(_mm_or_si128(control, is('"')), _mm_or_si128(is('\\'), is('\xED')));
+        if (const int mask = _mm_movemask_epi8(found)) return position + std::countr_zero(static_cast<unsigned>(mask));
+    }
+    for (; position < text.size(); ++position) {
+        const auto byte = static_cast<unsigned char>(text[position]);
+        if (byte < ' ' || byte == '"' || byte == '\\' || byte == 0xED) break;
+    }
+    return position;
+}
+
+}
+
 void append_json_string(std::string& json, std::string_view text) {
     constexpr std::string_view special = "\"\\\b\f\n\r\t", letters = "\"\\bfnrt", hex = "0123456789abcdef";
     json += '"';
@@ -147,11 +167,11 @@ void append_json_string(std::string& json, std::string_view text) {
             json += {'u', hex[unit >> 12], hex[unit >> 8 & 15], hex[unit >> 4 & 15], hex[unit & 15]};
         }
     };
-    for (std::size_t position = 0; position < text.size(); ++position) {
+    for (std::size_t position = 0; (position = find_special(text, position)) < text.size(); ++position) {
         const auto byte = static_cast<unsigned char>(text[position]);
-        if (byte < ' ' || byte == '"' || byte == '\\') {
+        if (byte != 0xED) {
             escape(position, 1, byte);
-        } else if (byte == 0xED && static_cast<unsigned char>(text[position + 1]) >= 0xA0) {  // a lone surrogate
+        } else if (static_cast<unsigned char>(text[position + 1]) >= 0xA0) {  // a lone surrogate
             std::size_t next = position;
             escape(position, 3, utf::next(text, next));
             position += 2;

@@ -63,11 +63,11 @@ void Parser::parse_function_parts(std::size_t body_length) {
         const FunctionScope inside(*this, function);
         parse_parameters(function);
         if (!failed_ && position() != body_start)
-            fail({lexer_.previous_end - 1, lexer_.previous_end}, "The parameters end too early");
+            fail({lexer_.previous_end - 1, lexer_.previous_end}, "Invalid function source text.");
         parse_function_body(function);
     }
     if (!failed_ && lexer_.previous_end != end)
-        fail({lexer_.previous_end - 1, lexer_.previous_end}, "The function body ends too early");
+        fail({lexer_.previous_end - 1, lexer_.previous_end}, "Invalid function source text.");
     function->span = {0, end};
     Statement* statement = make<ExpressionStatement>(Kind::ExpressionStatement, 0,
                                                      make<FunctionExpression>(Kind::FunctionExpression, 0, function));

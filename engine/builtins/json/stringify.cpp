@@ -15,6 +15,8 @@ namespace quor {
 
 namespace {
 
+std::uint64_t hash_identity(Object object) { return object.bits() * 0x9E3779B97F4A7C15; }
+
 /// 25.5.2.1 JSON Serialization Record, with the operations on it.
 ///
 /// Objects of one shape have the same keys in the same places. For a shared shape without accessors, indexes and a
@@ -57,6 +59,7 @@ private:
     ThrowOr<void> write_object(Object object);
     ThrowOr<std::vector<PropertyKey>> enumerable_keys(Object object);
 
+    bool is_open(Object object);
     ThrowOr<void> open(Object object, char bracket);
     void close(bool empty, const std::string& indent, char bracket);
     void start_line(bool first) {
@@ -75,7 +78,9 @@ private:
     Heap& heap_;
     const Gc gc_;
     std::string json_, gap_, indent_;
-    ScopedList<Object> stack_;
+    ScopedList<Object> stack_;  // the objects that are being written
+    quillmere::HashIndex deep_stack_;
+    std::uint64_t deep_stack_collections_ = 0;  // objects hash by their number
     bool has_property_list_ = false;
     ScopedList<PropertyKey> property_list_;
     Scoped<Value> replacer_;  // word 0: none
@@ -228,10 +233,25 @@ ThrowOr<void> Serializer::write(Value value) {
     return {};
 }
 
+/// Whether an object is being written already. From some depth on a table knows.
+bool Serializer::is_open(Object object) {
+    const std::span<const Object> stack = stack_.span();
+    if (stack.size() < 32) return std::ranges::find(stack, object) != stack.end();
+    const auto hash_of = [&](std::uint32_t position) { return hash_identity(stack[position]); };
+    if (deep_stack_.size() + 1 == stack.size() && deep_stack_collections_ == heap_.collections) {
+        const auto last = static_cast<std::uint32_t>(stack.size() - 1);
+        deep_stack_.insert(hash_of(last), last, hash_of);
+    } else if (deep_stack_.size() != stack.size() || deep_stack_collections_ != heap_.collections) {
+        deep_stack_.rebuild(static_cast<std::uint32_t>(stack.size()), hash_of, [](std::uint32_t) { return true; });
+        deep_stack_collections_ = heap_.collections;
+    }
+    return deep_stack_.find(hash_identity(object), [&](std::uint32_t position) { return stack[position] == object; }) !=
+           deep_stack_.none;
+}
+
 ThrowOr<void> Serializer::open(Object object, char bracket) {
     TRY(agent_.check_stack());
-    if (std::ranges::find(stack_.span(), object) != stack_.span().end())
-        return agent_.throw_type_error("Cyclical structure in JSON");
+    if (is_open(object)) return agent_.throw_type_error("Cyclical structure in JSON");
     if (json_.size() > max_string_bytes) return agent_.throw_allocation_exception();
     stack_.push_back(object);
     quillmere::utf::append_text(indent_, gap_);
@@ -240,6 +260,8 @@ ThrowOr<void> Serializer::open(Object object, char bracket) {
 }
 
 void Serializer::close(bool empty, const std::string& indent, char bracket) {
+    if (deep_stack_.size() == stack_.size())
+        deep_stack_.erase(hash_identity(stack_[stack_.size() - 1]), static_cast<std::uint32_t>(stack_.size()) - 1);
     stack_.pop_back();
     indent_ = indent;
     if (!empty) start_line(true);
