@@ -81,7 +81,8 @@ Value create_rest_array(Agent& agent, std::uint32_t first);
 Value create_object_of(Agent& agent, Value shape, const Value* values);
 Value create_array_for(Agent& agent, std::uint32_t count);
 void push_hole(Agent& agent, Object array);
-ThrowOr<> create_regexp(Agent& agent, Value pattern, Value flags);
+/// A new RegExp of a literal; `constants`: its pattern and flags. The first becomes the compiled pattern.
+Value create_regexp(Agent& agent, Value* constants);
 ThrowOr<> create_template_object(Agent& agent, Value* constants, std::uint32_t count, Gc gc);
 ThrowOr<void> array_append(Agent& agent, Value* array, Value iterable, Gc gc);
 ThrowOr<void> define_element(Agent& agent, Value object, Value key, Value value, Gc gc);

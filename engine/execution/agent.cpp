@@ -8,6 +8,7 @@
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/realm.h"
 #include "engine/objects/primitive_object.h"
+#include "engine/objects/regexp.h"
 #include "engine/values/string.h"
 
 namespace quor {
@@ -49,7 +50,11 @@ Word environment_word(Slots environment) { return environment ? Word(Tag::Enviro
 
 }
 
-Agent::Agent(HostHooks& host) : host(host), stack_range_(stack_bytes), frame_range_(sizeof(Frame) * (max_frames + 1)) {
+Agent::Agent(HostHooks& host)
+    : host(host),
+      regexps(std::make_unique<RegExpMemory>()),
+      stack_range_(stack_bytes),
+      frame_range_(sizeof(Frame) * (max_frames + 1)) {
     stack = stack_top = reinterpret_cast<Value*>(stack_range_.data());
     stack_end = stack + stack_range_.size() / sizeof(Value);
     stack_limit = stack + stack_step;

@@ -11,6 +11,7 @@ namespace quor {
 
 struct Frame;
 class HostHooks;
+struct RegExpMemory;
 
 enum class ErrorType : std::uint8_t {
     Error,
@@ -69,6 +70,8 @@ public:
         std::uint64_t collections = 0;
     };
     mutable std::array<KnownPosition, 4> known_positions;
+
+    const std::unique_ptr<RegExpMemory> regexps;
 
     /// Objects that a WeakRef answered in this job: kept alive until its end.
     std::vector<Value> kept_alive;

@@ -60,8 +60,24 @@ TextBlock* make_block(Heap& heap, std::uint32_t capacity) {
     return block;
 }
 
-/// A record for a text that is longer than an inline one, with its bytes yet to be written to `data`.
-String make_record(Agent& agent, std::size_t bytes, std::size_t units, char*& data) {
+}
+
+StringHeapData::StringHeapData(StringHeapData&& other) noexcept : StringHeapData() { *this = std::move(other); }
+
+StringHeapData& StringHeapData::operator=(StringHeapData&& other) noexcept {
+    this->~StringHeapData();
+    std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof *this);
+    other.bytes = other.units = other.hash = other.interned = 0;
+    return *this;
+}
+
+StringHeapData::~StringHeapData() {
+    if (bytes <= sizeof inline_text || !block || --block->owners > 0) return;
+    *block->owned_bytes -= block->capacity;
+    std::free(block);
+}
+
+String make_blank_string(Agent& agent, std::size_t bytes, std::size_t units, char*& data) {
     Heap& heap = agent.heap;
     StringHeapData record;
     record.bytes = static_cast<std::uint32_t>(bytes);
@@ -84,28 +100,11 @@ String make_record(Agent& agent, std::size_t bytes, std::size_t units, char*& da
     return String(heap.make(std::move(record)).word());
 }
 
-}
-
-StringHeapData::StringHeapData(StringHeapData&& other) noexcept : StringHeapData() { *this = std::move(other); }
-
-StringHeapData& StringHeapData::operator=(StringHeapData&& other) noexcept {
-    this->~StringHeapData();
-    std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof *this);
-    other.bytes = other.units = other.hash = other.interned = 0;
-    return *this;
-}
-
-StringHeapData::~StringHeapData() {
-    if (bytes <= sizeof inline_text || !block || --block->owners > 0) return;
-    *block->owned_bytes -= block->capacity;
-    std::free(block);
-}
-
 String make_string(Agent& agent, std::string_view text) {
     if (text.size() <= String::max_inline_bytes) return String(text);
     char* data;
     const String string =
-        make_record(agent, text.size(), utf::is_ascii(text) ? text.size() : utf::utf16_length(text), data);
+        make_blank_string(agent, text.size(), utf::is_ascii(text) ? text.size() : utf::utf16_length(text), data);
     std::memcpy(data, text.data(), text.size());
     return string;
 }
@@ -211,7 +210,7 @@ ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
         }
         const std::size_t units = utf16_length(agent, left) + utf16_length(agent, right);
         // Making the record moves no other one, but the bytes of inline strings lie in `left` and `right` themselves.
-        const String string = make_record(agent, total, units, data);
+        const String string = make_blank_string(agent, total, units, data);
         std::memcpy(data, a.data(), a.size());
         std::memcpy(data + a.size(), b.data(), b.size());
         return string;

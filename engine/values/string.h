@@ -79,7 +79,20 @@ std::string to_utf8(const Agent& agent, const String& string);
 /// A string of WTF-8 text. The text has at most max_string_bytes: who makes script-sized ones checks first, see
 /// TextBuilder.
 String make_string(Agent& agent, std::string_view text);
-/// The same, in the form that property keys have: equal texts give equal words.
+/// A string of known size, whose WTF-8 text `write(char*)` puts down at once.
+String make_blank_string(Agent& agent, std::size_t bytes, std::size_t units, char*& place);  // longer than inline ones
+String make_string_of(Agent& agent, std::size_t bytes, std::size_t units, auto&& write) {
+    if (bytes <= String::max_inline_bytes) {
+        char text[String::max_inline_bytes];
+        write(text);
+        return String(std::string_view(text, bytes));
+    }
+    char* place;
+    const String string = make_blank_string(agent, bytes, units, place);
+    write(place);
+    return string;
+}
+/// A string in the form that property keys have: equal texts give equal words.
 String intern(Heap& heap, std::string_view text);
 /// A string over text that lives as long as the process. ASCII only.
 String make_static_string(Agent& agent, std::string_view text);
@@ -122,6 +135,8 @@ class TextBuilder {
 public:
     void add(std::string_view wtf8);
     void add_unit(char16_t unit);
+    /// The part of a text between two positions; half a pair becomes a lone surrogate.
+    void add_part(std::string_view text, std::size_t from, std::size_t to);
     void reserve(std::size_t bytes) { text_.reserve(std::min<std::size_t>(bytes, max_string_bytes)); }
     std::size_t size() const { return text_.size(); }
     bool too_long() const { return text_.size() > max_string_bytes; }

@@ -81,35 +81,42 @@ char16_t unit_at(const Agent& agent, const String& string, std::uint32_t index) 
 }
 
 String unit_string(char16_t unit) {
+    if (const char byte = static_cast<char>(unit); unit < 0x80) return String(std::string_view(&byte, 1));
     std::string text;
     utf::append(text, unit);
     return String(std::string_view(text));
+}
+
+namespace {
+
+/// Whether a position lies between the halves of a pair.
+bool splits_pair(std::string_view text, std::size_t offset) {
+    return offset < text.size() && (static_cast<unsigned char>(text[offset]) & 0xC0) == 0x80;
+}
+
+}
+
+void TextBuilder::add_part(std::string_view text, std::size_t from, std::size_t to) {
+    if (from >= to) return;
+    const auto pair_at = [&](std::size_t middle) { return utf::next(text, middle -= 2); };
+    if (splits_pair(text, from)) {
+        add_unit(static_cast<char16_t>(0xDC00 | (pair_at(from) & 0x3FF)));
+        from += 2;
+    }
+    const bool ends_inside = splits_pair(text, to);
+    const std::size_t end = ends_inside ? to - 2 : to;
+    if (from < end) add(text.substr(from, end - from));
+    if (ends_inside) add_unit(static_cast<char16_t>(0xD7C0 + (pair_at(to) >> 10)));
 }
 
 String slice(Agent& agent, const String& string, std::size_t from, std::size_t to) {
     const std::string_view text = text_of(agent, string);
     if (from >= to) return String();
     if (from == 0 && to == text.size()) return string;
-    const auto splits_pair = [&](std::size_t offset) {
-        return offset < text.size() && (static_cast<unsigned char>(text[offset]) & 0xC0) == 0x80;
-    };
-    if (!splits_pair(from) && !splits_pair(to)) {
-        const std::string_view part = text.substr(from, to - from);
-        if (part.size() <= String::max_inline_bytes) return String(part);
-        return make_string(agent, part);
-    }
-    std::string part;
-    const auto half = [&](std::size_t offset, bool second) {
-        std::size_t start = offset - 2;
-        const char32_t point = utf::next(text, start);
-        utf::append(part, second ? 0xDC00 | (point & 0x3FF) : 0xD7C0 + (point >> 10));
-    };
-    if (splits_pair(from)) half(from, true), from += 2;
-    const bool ends_inside = splits_pair(to);
-    if (const std::size_t end = ends_inside ? to - 2 : to; from < end)
-        utf::append_text(part, text.substr(from, end - from));
-    if (ends_inside) half(to, false);
-    return make_string(agent, part);
+    if (!splits_pair(text, from) && !splits_pair(text, to)) return make_string(agent, text.substr(from, to - from));
+    TextBuilder part;
+    part.add_part(text, from, to);
+    return make_string(agent, part.text());
 }
 
 String substring(Agent& agent, const String& string, std::size_t from_unit, std::size_t to_unit) {
