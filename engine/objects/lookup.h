@@ -11,7 +11,8 @@
 // 2. What comes from its prototypes, also that a key is absent there, holds while `agent.prototype_epoch` stays. The
 //    epoch moves on when an object that is the prototype of anything
 //        gains or loses a key, changes attributes, or gets another prototype,
-//        or when a *function* or accessor among its values is overwritten (sites of calls remember the function itself).
+//        or when a *function* or accessor among its values is overwritten (sites of calls remember the function
+//        itself).
 //    Objects that become prototypes, new classes and new objects don't move it.
 // 3. Nothing is remembered of integer keys, and of names that some kind on the way answers from its record (`length` of
 //    Arrays, `message` of Errors ...), nor of proxies and module namespaces.

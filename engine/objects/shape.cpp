@@ -288,7 +288,8 @@ void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t posi
 
 void set_slot(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, Value value) {
     Value& slot = agent.heap.slots[agent.heap[object].slots][position];
-    if ((slot.is_function_kind() || slot.tag() == Tag::Accessor) && agent.heap[agent.heap[object].shape].is_prototype) ++agent.prototype_epoch;
+    if ((slot.is_function_kind() || slot.tag() == Tag::Accessor) && agent.heap[agent.heap[object].shape].is_prototype)
+        ++agent.prototype_epoch;
     slot = value;
 }
 
