@@ -1,0 +1,67 @@
+// 27.3 to 27.7: generators, async generators and the prototypes of their functions. How they run on is in
+// engine/bytecode/suspension.cpp.
+
+#include "engine/execution/generator.h"
+
+#include "engine/execution/builtin_table.h"
+
+namespace quor {
+
+namespace {
+
+/// 27.5.1.2 to 27.5.1.4: next, return and throw
+template <Resume how>
+ThrowOr<> resume(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
+    return resume_generator(agent, this_value, how, arguments[0], gc);
+}
+/// 27.6.1.2 to 27.6.1.4
+template <Resume how>
+ThrowOr<> resume_async(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
+    return resume_async_generator(agent, this_value, how, arguments[0], gc);
+}
+
+constexpr BuiltinProperty generator_function_properties[] = {
+    link("prototype", Intrinsic::GeneratorPrototype, Configurable),
+    tag("GeneratorFunction"),
+};
+constexpr BuiltinProperty generator_properties[] = {
+    link("constructor", Intrinsic::GeneratorFunctionPrototype, Configurable),
+    {"next", 1, resume<Resume::Next>, Intrinsic::GeneratorPrototypeNext},
+    {"return", 1, resume<Resume::Return>},
+    {"throw", 1, resume<Resume::Throw>},
+    tag("Generator"),
+};
+constexpr BuiltinProperty async_generator_function_properties[] = {
+    link("prototype", Intrinsic::AsyncGeneratorPrototype, Configurable),
+    tag("AsyncGeneratorFunction"),
+};
+constexpr BuiltinProperty async_generator_properties[] = {
+    link("constructor", Intrinsic::AsyncGeneratorFunctionPrototype, Configurable),
+    {"next", 1, resume_async<Resume::Next>},
+    {"return", 1, resume_async<Resume::Return>},
+    {"throw", 1, resume_async<Resume::Throw>},
+    tag("AsyncGenerator"),
+};
+constexpr BuiltinProperty async_function_properties[] = {tag("AsyncFunction")};
+
+/// 27.1.4.1 %AsyncIteratorPrototype% [ %Symbol.asyncIterator% ] ( ), and the same for %IteratorPrototype%
+ThrowOr<> itself(Agent&, Value this_value, Arguments, Gc) { return this_value; }
+constexpr BuiltinProperty async_iterator_properties[] = {{"[Symbol.asyncIterator]", 0, itself}};
+constexpr BuiltinProperty iterator_properties[] = {{"[Symbol.iterator]", 0, itself}};
+
+}
+
+const BuiltinObject builtins::generator_function_prototype{Intrinsic::GeneratorFunctionPrototype,
+                                                           generator_function_properties, Intrinsic::FunctionPrototype};
+const BuiltinObject builtins::generator_prototype{Intrinsic::GeneratorPrototype, generator_properties,
+                                                  Intrinsic::IteratorPrototype};
+const BuiltinObject builtins::async_generator_function_prototype{
+    Intrinsic::AsyncGeneratorFunctionPrototype, async_generator_function_properties, Intrinsic::FunctionPrototype};
+const BuiltinObject builtins::async_generator_prototype{
+    Intrinsic::AsyncGeneratorPrototype, async_generator_properties, Intrinsic::AsyncIteratorPrototype};
+const BuiltinObject builtins::async_function_prototype{Intrinsic::AsyncFunctionPrototype, async_function_properties,
+                                                       Intrinsic::FunctionPrototype};
+const BuiltinObject builtins::iterator_prototype{Intrinsic::IteratorPrototype, iterator_properties};
+const BuiltinObject builtins::async_iterator_prototype{Intrinsic::AsyncIteratorPrototype, async_iterator_properties};
+
+}
