@@ -44,11 +44,6 @@ constexpr BuiltinProperty async_generator_properties[] = {
 };
 constexpr BuiltinProperty async_function_properties[] = {tag("AsyncFunction")};
 
-/// 27.1.4.1 %AsyncIteratorPrototype% [ %Symbol.asyncIterator% ] ( ), and the same for %IteratorPrototype%
-ThrowOr<> itself(Agent&, Value this_value, Arguments, Gc) { return this_value; }
-constexpr BuiltinProperty async_iterator_properties[] = {{"[Symbol.asyncIterator]", 0, itself}};
-constexpr BuiltinProperty iterator_properties[] = {{"[Symbol.iterator]", 0, itself}};
-
 }
 
 const BuiltinObject builtins::generator_function_prototype{Intrinsic::GeneratorFunctionPrototype,
@@ -61,7 +56,5 @@ const BuiltinObject builtins::async_generator_prototype{
     Intrinsic::AsyncGeneratorPrototype, async_generator_properties, Intrinsic::AsyncIteratorPrototype};
 const BuiltinObject builtins::async_function_prototype{Intrinsic::AsyncFunctionPrototype, async_function_properties,
                                                        Intrinsic::FunctionPrototype};
-const BuiltinObject builtins::iterator_prototype{Intrinsic::IteratorPrototype, iterator_properties};
-const BuiltinObject builtins::async_iterator_prototype{Intrinsic::AsyncIteratorPrototype, async_iterator_properties};
 
 }
