@@ -21,12 +21,28 @@ Threw throw_not_set(Agent& agent, PropertyKey key, Value base, Gc gc) {
 
 }
 
+Value plain_accessor(Agent& agent, Value base, PropertyKey key, bool setter) {
+    if (base.is_nullish()) return {};
+    const PropertySlot slot = find_named(agent, base, key);
+    if (slot.kind != PropertySlot::Accessor) return {};
+    const AccessorHeapData& accessor = agent.heap[Index<AccessorHeapData>(slot.value)];
+    const Value function = setter ? accessor.setter : accessor.getter;
+    if (!function || function.tag() != Tag::ECMAScriptFunction) return {};
+    const Code* code = agent.heap[code_of(agent.heap, function)].code.get();
+    return code && code->calls_plainly ? function : Value();
+}
+
 ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc) {
     if (base.is_nullish()) return throw_read(agent, key, base);
+    // The first time a getter runs here it isn't compiled yet; so its property is looked at again afterwards.
+    if (!site.shape && site.slot < found_other)
+        site.slot = plain_accessor(agent, base, key, false) ? found_closure : site.slot + 1;
     return get_named(agent, base, key, site, gc);
 }
 ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc) {
     if (base.is_nullish()) (void)TRY(ToObject(agent, base));
+    if (!sites->shape && sites->slot < found_other)
+        sites->slot = plain_accessor(agent, base, key, true) ? found_closure : sites->slot + 1;
     return put_named(agent, base, key, value, strict, sites, gc);
 }
 ThrowOr<> get_value_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc) {

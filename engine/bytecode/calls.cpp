@@ -19,6 +19,7 @@ const Code* compile_now(Agent& agent, Index<FunctionCode> function) {
     code.calls_plainly = !class_constructor && !code.keeps_arguments;
     code.derived = node.kind == FunctionKind::DerivedConstructor;
     code.constructs = constructs(node);
+    code.news_plainly = code.constructs && !code.keeps_arguments;
     return &code;
 }
 
@@ -292,6 +293,13 @@ ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc) {
         case Spread::Super: return super_call(agent, base, count, gc);
     }
     std::unreachable();
+}
+
+Value plain_parent(const Agent& agent, Value constructor) {
+    const Value parent = ordinary_prototype(agent, Object(constructor));
+    if (!parent || parent.tag() != Tag::ECMAScriptFunction) return {};
+    const Code* code = agent.heap[code_of(agent.heap, parent)].code.get();
+    return code && code->news_plainly ? parent : Value();
 }
 
 ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc) {

@@ -67,6 +67,7 @@ struct Code {
     // From the function's node, set when the code is first needed (see ready_code()).
     bool calls_plainly = false;  // no class constructor, and surplus arguments may be lost
     bool constructs = false;     // `new` may call it
+    bool news_plainly = false;   // likewise, and surplus arguments may be lost
     bool derived = false;        // a derived class's constructor: makes no object itself
 
     syntax::Span position_of(std::uint32_t instruction) const;

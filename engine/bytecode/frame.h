@@ -18,6 +18,9 @@ struct Frame {
         New = 1,         // `new_target` counts; what is no object gives way to `this` as the result
         FromNative = 2,  // the loop ends when the frame does
         Resumed = 4,     // `suspension` counts: a generator or async function that was suspended before
+        Super = 8,       // by super(): the result becomes the caller's `this`
+        Getter = 16,     // by the caller's GetNamed
+        Setter = 32,     // by the caller's PutNamed: the result is dropped
     };
     std::uint32_t entry = 0;
     Value result;                      // the loop's result register while something else runs that must not lose it

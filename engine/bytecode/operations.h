@@ -31,6 +31,11 @@ std::string message_text(Agent& agent, Value value, Gc gc);
 ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc);
 ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc);
 ThrowOr<> get_value_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
+/// Where nothing could be remembered, the site's slot tells what was found: an accessor that is a closure, or not.
+constexpr std::uint32_t found_other = 2, found_closure = 3;
+inline bool calls_closure(Site site) { return !site.shape && site.slot == found_closure; }
+/// The getter or setter of base.key, when it is a closure that the loop can enter; else word 0.
+Value plain_accessor(Agent& agent, Value base, PropertyKey key, bool setter);
 ThrowOr<> get_length(Agent& agent, Value base, Gc gc);
 ThrowOr<> get_value_element(Agent& agent, Value base, Value key, Gc gc);
 /// The same; the key that was converted for it goes to `converted`.
@@ -69,6 +74,8 @@ ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc)
 /// Calls with the elements of the Array in base[2] as the arguments.
 enum class Spread : std::uint8_t { Call, New, Super };
 ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc);
+/// The parent of a derived constructor, when it is a closure that the loop can enter; else word 0.
+Value plain_parent(const Agent& agent, Value constructor);
 ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc);
 ThrowOr<> super_call_forward(Agent& agent, Gc gc);
 /// What a derived constructor answers for a result that is no object.

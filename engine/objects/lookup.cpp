@@ -80,6 +80,10 @@ Value string_own(const Agent& agent, Value base, PropertyKey key) {
 
 }
 
+PropertySlot find_named(Agent& agent, Value base, PropertyKey key) {
+    return find(agent, base, key, shape_for(agent, base), false);
+}
+
 ThrowOr<> get_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc) {
     if (const Value own = string_own(agent, base, key)) return own;
     const std::uint32_t shape = shape_for(agent, base);

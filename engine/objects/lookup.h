@@ -91,6 +91,8 @@ inline Value remembered_method(const Agent& agent, const RealmRecord& realm, Val
 
 // The full operations, which also fill the site. `base` is neither undefined nor null.
 
+/// What base.key is, found by way of the table. `base` is neither undefined nor null.
+PropertySlot find_named(Agent& agent, Value base, PropertyKey key);
 /// base.key
 ThrowOr<> get_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc);
 /// base.key = value. `strict`: a refusal throws.
