@@ -52,8 +52,8 @@ const BuiltinObject builtins::generator_prototype{Intrinsic::GeneratorPrototype,
                                                   Intrinsic::IteratorPrototype};
 const BuiltinObject builtins::async_generator_function_prototype{
     Intrinsic::AsyncGeneratorFunctionPrototype, async_generator_function_properties, Intrinsic::FunctionPrototype};
-const BuiltinObject builtins::async_generator_prototype{
-    Intrinsic::AsyncGeneratorPrototype, async_generator_properties, Intrinsic::AsyncIteratorPrototype};
+const BuiltinObject builtins::async_generator_prototype{Intrinsic::AsyncGeneratorPrototype, async_generator_properties,
+                                                        Intrinsic::AsyncIteratorPrototype};
 const BuiltinObject builtins::async_function_prototype{Intrinsic::AsyncFunctionPrototype, async_function_properties,
                                                        Intrinsic::FunctionPrototype};
 

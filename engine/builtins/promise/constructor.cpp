@@ -1,4 +1,5 @@
-// 27.2.3 The Promise Constructor and 27.2.4 its properties. There is no subclassing: all of them work on %Promise% only.
+// 27.2.3 The Promise Constructor and 27.2.4 its properties. There is no subclassing: all of them work on %Promise%
+// only.
 
 #include "engine/execution/builtin_table.h"
 #include "engine/execution/host_hooks.h"
@@ -187,7 +188,8 @@ constexpr BuiltinProperty properties[] = {
 ThrowOr<void> settle_group(Agent& agent, const PromiseReactionRecord& reaction, Value value, bool rejected, Gc gc) {
     const Index<PromiseGroupRecord> index(reaction.on_fulfilled);
     const PromiseGroupRecord& group = agent.heap[index];
-    if (rejected && group.kind == PromiseGroupRecord::All) return reject_promise(agent, group.capability, value), ThrowOr<void>();
+    if (rejected && group.kind == PromiseGroupRecord::All)
+        return reject_promise(agent, group.capability, value), ThrowOr<void>();
     if (!rejected && group.kind == PromiseGroupRecord::Any)
         return resolve_promise(agent, group.capability, value, gc), ThrowOr<void>();
     if (group.kind == PromiseGroupRecord::AllSettled) {

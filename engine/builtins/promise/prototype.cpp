@@ -52,8 +52,7 @@ ThrowOr<> finally(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
 }
 
 constexpr BuiltinProperty properties[] = {
-    {"catch", 1, catch_},   link("constructor", Intrinsic::Promise),
-    {"finally", 1, finally}, {"then", 2, then},
+    {"catch", 1, catch_}, link("constructor", Intrinsic::Promise), {"finally", 1, finally}, {"then", 2, then},
     tag("Promise"),
 };
 
