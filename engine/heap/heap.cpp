@@ -8,7 +8,11 @@ Heap::Heap() {
 #define TAG(number, Name, pool, prototype) by_tag_[number] = &pool;
 #include "engine/heap/kinds.def"
 
-    for (const std::string_view text : builtin_strings) intern(*this, text);
+    for (const std::string_view text : builtin_strings) {
+        // The collector passes over constants, so their bytes must not lie in the store.
+        StringHeapData& string = edit(Index<StringHeapData>(intern(*this, text)));
+        if (text.size() > sizeof string.inline_text) string.text = text.data();
+    }
     strings.fix_constants();
 
     constexpr String descriptions[] = {

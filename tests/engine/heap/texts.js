@@ -1,0 +1,9 @@
+// Texts survive collections and the reuse of memory, those that the engine itself names included.
+const texts = { known: "encodeURIComponent", short: "0123456789", middle: "0123456789".repeat(5), long: "0123456789".repeat(50) };
+let last;
+for (let i = 0; i < 500000; i++) last = { i, text: "text " + i };
+if (texts.known !== "encodeURI" + "Component" || eval("typeof encodeURIComponent") !== "function") throw new Error(texts.known);
+for (const name of ["short", "middle", "long"]) {
+    const text = texts[name];
+    for (let i = 0; i < text.length; i++) if (text[i] !== "0123456789"[i % 10]) throw new Error(text);
+}
