@@ -151,12 +151,12 @@ ThrowOr<> escape(Agent& agent, Value, Arguments arguments, Gc) {
 }
 
 /// 22.2.5.3 get RegExp [ %Symbol.species% ]
-ThrowOr<> species(Agent&, Value this_value, Arguments, Gc) { return this_value; }
+ThrowOr<> own_species(Agent&, Value this_value, Arguments, Gc) { return this_value; }
 
 constexpr BuiltinProperty properties[] = {
     link("prototype", Intrinsic::RegExpPrototype, Attributes(0)),
     {"escape", 1, escape},
-    getter("[Symbol.species]", species),
+    getter("[Symbol.species]", own_species),
 };
 
 }
@@ -170,7 +170,7 @@ bool has_plain_species(Agent& agent) {
     if (accessor.tag() != Tag::Accessor) return false;
     const Value getter = agent.heap[Index<AccessorHeapData>(accessor)].getter;
     return getter.tag() == Tag::BuiltinFunction &&
-           agent.heap[Index<BuiltinFunctionHeapData>(getter)].function == species;
+           agent.heap[Index<BuiltinFunctionHeapData>(getter)].function == own_species;
 }
 
 const BuiltinConstructor builtins::regexp{Intrinsic::RegExp, "RegExp", 2, construct, properties};
