@@ -22,7 +22,9 @@ void use_huge_pages(void* data, std::size_t bytes) {
 
 SlotStore::SlotStore() : range_(16 * class_bytes), base_(range_.data()) {
     QUOR_CHECK(range_.size() == 16 * class_bytes);
-    classes_[0].next = classes_[0].limit = classes_[0].end = classes_[0].gap_end = 1;  // word 0 is no array
+    // Word 0 is no array; but it may be marked, as the environment of what has none.
+    classes_[0].next = classes_[0].limit = classes_[0].end = classes_[0].gap_end = 1;
+    classes_[0].marks = Bitmap(std::size_t{1} << 28);
 }
 
 SlotStore::~SlotStore() {
@@ -31,7 +33,7 @@ SlotStore::~SlotStore() {
 }
 
 void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32_t units) {
-    if (!own.end || (size_class == 0 && own.end == 1)) own.marks = Bitmap(std::size_t{1} << 28);
+    if (!own.end) own.marks = Bitmap(std::size_t{1} << 28);
     const std::uint32_t wanted = std::max(units, piece / units * units);
     std::uint32_t next = own.next;
     while (next + units > own.gap_end) {
@@ -99,7 +101,7 @@ void SlotStore::release(Slots slots) {
 
 void SlotStore::begin_marking() {
     for (SizeClass& own : classes_) {
-        if (own.end > 1 || (&own != &classes_[0] && own.end)) own.marks.clear(own.end);
+        if (own.end) own.marks.clear(own.end);
     }
 }
 
@@ -115,7 +117,7 @@ void SlotStore::sweep() {
 std::size_t SlotStore::marked_bytes() const {
     std::size_t bytes = 0;
     for (std::size_t i = 0; i < sizes.size(); ++i) {
-        if (classes_[i].end > (i == 0)) bytes += classes_[i].marks.count(classes_[i].end) * sizes[i] * sizeof(Value);
+        if (classes_[i].end) bytes += classes_[i].marks.count(classes_[i].end) * sizes[i] * sizeof(Value);
     }
     const SizeClass& large = classes_[15];
     for (std::uint32_t place = 0; (place = large.marks.find(true, place, large.end)) < large.end; ++place) {
