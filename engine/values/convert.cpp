@@ -69,21 +69,6 @@ ThrowOr<double> to_number_slow(Agent& agent, Value value, Gc gc) {
     return primitive_to_number(agent, primitive);
 }
 
-ThrowOr<double> ToIntegerOrInfinity(Agent& agent, Value value, Gc gc) {
-    if (value.is_integer()) return static_cast<double>(value.as_integer());
-    const double number = TRY(ToNumber(agent, value, gc));
-    return number == number ? std::trunc(number) + 0.0 : 0.0;
-}
-
-ThrowOr<std::int32_t> ToInt32(Agent& agent, Value value, Gc gc) {
-    if (value.is_integer()) return static_cast<std::int32_t>(value.as_integer());
-    return static_cast<std::int32_t>(wrap(TRY(ToNumber(agent, value, gc))));
-}
-
-ThrowOr<std::uint32_t> ToUint32(Agent& agent, Value value, Gc gc) {
-    return static_cast<std::uint32_t>(TRY(ToInt32(agent, value, gc)));
-}
-
 ThrowOr<> ToBigInt(Agent& agent, Value value, Gc gc) {
     const Value primitive = TRY(ToPrimitive(agent, value, Hint::Number, gc));
     if (primitive.is_bigint()) return primitive;

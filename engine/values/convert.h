@@ -35,9 +35,20 @@ inline ThrowOr<double> ToNumber(Agent& agent, Value value, Gc gc) {
     return to_number_slow(agent, value, gc);
 }
 /// 7.1.5 ToIntegerOrInfinity: never -0 nor NaN
-ThrowOr<double> ToIntegerOrInfinity(Agent& agent, Value value, Gc gc);
-ThrowOr<std::int32_t> ToInt32(Agent& agent, Value value, Gc gc);
-ThrowOr<std::uint32_t> ToUint32(Agent& agent, Value value, Gc gc);
+inline ThrowOr<double> ToIntegerOrInfinity(Agent& agent, Value value, Gc gc) {
+    if (value.is_integer()) [[likely]]
+        return static_cast<double>(value.as_integer());
+    const double number = TRY(ToNumber(agent, value, gc));
+    return number == number ? std::trunc(number) + 0.0 : 0.0;
+}
+inline ThrowOr<std::int32_t> ToInt32(Agent& agent, Value value, Gc gc) {
+    if (value.is_integer()) [[likely]]
+        return static_cast<std::int32_t>(value.as_integer());
+    return static_cast<std::int32_t>(wrap(TRY(ToNumber(agent, value, gc))));
+}
+inline ThrowOr<std::uint32_t> ToUint32(Agent& agent, Value value, Gc gc) {
+    return static_cast<std::uint32_t>(TRY(ToInt32(agent, value, gc)));
+}
 /// 7.1.13 ToBigInt
 ThrowOr<> ToBigInt(Agent& agent, Value value, Gc gc);
 /// 7.1.17 ToString

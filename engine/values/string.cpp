@@ -109,6 +109,33 @@ String make_string(Agent& agent, std::string_view text) {
     return string;
 }
 
+String make_part(Agent& agent, const String& string, std::size_t from, std::size_t to) {
+    const std::string_view text = text_of(agent, string), part = text.substr(from, to - from);
+    if (part.size() <= String::max_inline_bytes) return String(part);
+    const StringHeapData& whole = agent.heap[Index<StringHeapData>(string)];
+    std::size_t units = part.size();
+    if (!whole.is_ascii()) {
+        // The shorter of the part and what is left out is counted.
+        units = part.size() * 2 < text.size()
+                    ? utf::utf16_length(part)
+                    : whole.units - utf::utf16_length(text.substr(0, from)) - utf::utf16_length(text.substr(to));
+    }
+    // Much of a long text stays where it is: taking pieces off its front or end in a loop is linear.
+    if (part.size() > stored_bytes && whole.block && part.size() * 2 >= whole.block->capacity) {
+        StringHeapData record;
+        record.bytes = static_cast<std::uint32_t>(part.size());
+        record.units = static_cast<std::uint32_t>(units);
+        record.text = part.data();
+        record.block = whole.block;
+        ++record.block->owners;
+        return String(agent.heap.make(std::move(record)).word());
+    }
+    char* place;
+    const String made = make_blank_string(agent, part.size(), units, place);
+    std::memcpy(place, part.data(), part.size());
+    return made;
+}
+
 String make_static_string(Agent& agent, std::string_view text) {
     if (text.size() <= sizeof StringHeapData::inline_text) return make_string(agent, text);
     StringHeapData record;

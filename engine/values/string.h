@@ -151,6 +151,8 @@ private:
 //     + 2. So every UTF-16 index has one. In ASCII text index and position are the same number.
 std::size_t offset_of(const Agent& agent, const String& string, std::size_t unit);
 std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset);
+/// A part of a string that begins and ends between code points. It may lie in the memory of the whole.
+String make_part(Agent& agent, const String& string, std::size_t from, std::size_t to);
 /// The text between two positions; half a pair comes out as a lone surrogate.
 String slice(Agent& agent, const String& string, std::size_t from, std::size_t to);
 /// substring by UTF-16 indexes.

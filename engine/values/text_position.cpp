@@ -38,7 +38,10 @@ Place find(const Agent& agent, const String& string, std::string_view text, std:
         if (known->string != string.index() || known->collections != agent.heap.collections) {
             *known = {string.index(), 0, 0, agent.heap.collections};
         }
-        if (const Place last{known->unit, known->offset}; wanted > last.*by / 2) place = last;
+        const Place last{known->unit, known->offset};
+        const Place end{agent.heap[Index<StringHeapData>(string)].units, text.size()};
+        if (wanted > last.*by / 2) place = last;
+        if (wanted > (place.*by + end.*by) / 2) place = end;
     }
     while (place.*by > wanted) step_back(text, place);
     for (Place next = place; next.offset < text.size(); place = next) {
@@ -113,7 +116,7 @@ String slice(Agent& agent, const String& string, std::size_t from, std::size_t t
     const std::string_view text = text_of(agent, string);
     if (from >= to) return String();
     if (from == 0 && to == text.size()) return string;
-    if (!splits_pair(text, from) && !splits_pair(text, to)) return make_string(agent, text.substr(from, to - from));
+    if (!splits_pair(text, from) && !splits_pair(text, to)) return make_part(agent, string, from, to);
     TextBuilder part;
     part.add_part(text, from, to);
     return make_string(agent, part.text());

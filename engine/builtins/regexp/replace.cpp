@@ -97,6 +97,7 @@ ThrowOr<> replace_directly(Agent& agent, const Scoped<Object>& regexp, const Sco
         const auto places = captures(agent);
         const std::size_t from = places[0], to = places[1];
         position = from == to ? next_position(text, to, points) : to;
+        if (!any) result.reserve(text.size() + text.size() / 8);
         result.add_part(text, done, from);
         done = to;
         const std::vector<regex::GroupName>& names = agent.heap[pattern()].program->names();

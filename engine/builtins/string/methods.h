@@ -44,4 +44,16 @@ inline std::size_t find_text(std::string_view text, std::string_view what, std::
     return found ? static_cast<const char*>(found) - text.data() : text.npos;
 }
 
+/// Where the last `what` begins that doesn't begin behind `from`.
+inline std::size_t find_last_text(std::string_view text, std::string_view what, std::size_t from) {
+    if (what.size() > text.size()) return text.npos;
+    std::size_t end = std::min(from, text.size() - what.size()) + 1;
+    if (what.empty()) return end - 1;
+    while (const void* found = memrchr(text.data(), what[0], end)) {
+        end = static_cast<const char*>(found) - text.data();
+        if (text.substr(end).starts_with(what)) return end;
+    }
+    return text.npos;
+}
+
 }

@@ -76,7 +76,7 @@ ThrowOr<> last_index_of(Agent& agent, Value this_value, Arguments arguments, Gc 
     const double start = std::isnan(number) ? length : std::clamp(std::trunc(number), 0.0, length);
     const std::size_t offset = offset_of(agent, *text, static_cast<std::size_t>(start));
     const std::string_view searched = text_of(agent, *text), what = text_of(agent, *wanted);
-    return unit_index(agent, *text, what.empty() ? offset : searched.rfind(what, offset));
+    return unit_index(agent, *text, find_last_text(searched, what, offset));
 }
 
 /// 22.1.3.24 String.prototype.startsWith ( searchString [ , position ] )
