@@ -117,7 +117,7 @@ void SlotStore::sweep() {
 std::size_t SlotStore::marked_bytes() const {
     std::size_t bytes = 0;
     for (std::size_t i = 0; i < sizes.size(); ++i) {
-        if (classes_[i].end) bytes += classes_[i].marks.count(classes_[i].end) * sizes[i] * sizeof(Value);
+        if (classes_[i].end > (i == 0)) bytes += classes_[i].marks.count(classes_[i].end) * sizes[i] * sizeof(Value);
     }
     const SizeClass& large = classes_[15];
     for (std::uint32_t place = 0; (place = large.marks.find(true, place, large.end)) < large.end; ++place) {
