@@ -46,7 +46,8 @@ struct BuiltinProperty {
         AccessorLink,
         NumberValue,
         TextValue,
-        SymbolValue
+        SymbolValue,
+        TrueValue
     } kind = Method;
     BuiltinKey key;
     std::uint8_t length = 0;
@@ -98,6 +99,12 @@ consteval BuiltinProperty accessor_link(BuiltinKey key, Intrinsic function) {
     row.intrinsic = function;
     return row;
 }
+/// A property that a script could have made by assigning true.
+consteval BuiltinProperty marker(BuiltinKey key) { return {BuiltinProperty::TrueValue, key, AllAttributes}; }
+/// A function that answers its this value: iterators are their own iterators, constructors their own species.
+ThrowOr<> return_this(Agent& agent, Value this_value, Arguments arguments, Gc gc);
+/// [Symbol.species]
+consteval BuiltinProperty species() { return getter("[Symbol.species]", return_this); }
 /// [Symbol.toStringTag]
 consteval BuiltinProperty tag(std::string_view value) { return text("[Symbol.toStringTag]", value, Configurable); }
 /// A method with other attributes than usual.

@@ -130,6 +130,8 @@ String function_name(Heap& heap, const BuiltinKey& key, std::string_view prefix)
     return intern(heap, std::string(prefix) + std::string(key.text));
 }
 
+ThrowOr<> return_this(Agent&, Value this_value, Arguments, Gc) { return this_value; }
+
 void define_builtins(Agent& agent, Object object, std::span<const BuiltinProperty> properties) {
     const Index<ObjectRecord> record = backing_object(agent, object);
     const RealmRecord& realm = agent.realm();
@@ -157,6 +159,7 @@ void define_builtins(Agent& agent, Object object, std::span<const BuiltinPropert
             case BuiltinProperty::NumberValue: value = make_number(agent.heap, row.number); break;
             case BuiltinProperty::TextValue: value = intern(agent.heap, row.text); break;
             case BuiltinProperty::SymbolValue: value = symbol(static_cast<WellKnownSymbol>(row.number)); break;
+            case BuiltinProperty::TrueValue: value = boolean(true); break;
         }
         if (!value) continue;  // until all builtins exist
         const PropertyKey key = row.key.symbol ? PropertyKey(static_cast<WellKnownSymbol>(row.key.symbol))

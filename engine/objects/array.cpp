@@ -219,21 +219,6 @@ bool is_plain(const ArrayHeapData& array) {
            array.length_writable;
 }
 
-/// Whether an Array inherits no elements: then a new one can't meet a setter.
-bool inherits_no_elements(Agent& agent, Object array) {
-    for (Value prototype = ordinary_prototype(agent, array); prototype;
-         prototype = ordinary_prototype(agent, Object(prototype))) {
-        if (prototype.tag() == Tag::Array) {
-            const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(prototype)];
-            if (record.stored || record.dictionary) return false;
-        } else if (!prototype.is_ordinary_object() ||
-                   agent.heap[agent.heap[Index<ObjectRecord>(prototype)].shape].has_index_keys) {
-            return false;
-        }
-    }
-    return true;
-}
-
 }
 
 const ExoticKind array_kind = {
@@ -270,6 +255,20 @@ std::span<Value> plain_slots(Agent& agent, Object array) {
     return {record.elements, record.stored};
 }
 
+bool inherits_no_elements(Agent& agent, Object array) {
+    for (Value prototype = ordinary_prototype(agent, array); prototype;
+         prototype = ordinary_prototype(agent, Object(prototype))) {
+        if (prototype.tag() == Tag::Array) {
+            const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(prototype)];
+            if (record.stored || record.dictionary) return false;
+        } else if (!prototype.is_ordinary_object() ||
+                   agent.heap[agent.heap[Index<ObjectRecord>(prototype)].shape].has_index_keys) {
+            return false;
+        }
+    }
+    return true;
+}
+
 bool push_fast(Agent& agent, Object array, std::span<const Value> values) {
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
@@ -298,6 +297,70 @@ Value pop_fast(Agent& agent, Object array) {
     if (!is_plain(record) || !record.length) return {};
     record.length = --record.stored;
     return std::exchange(record.elements[record.stored], Value());
+}
+
+bool define_fast(Agent& agent, Object array, std::uint64_t index, std::span<const Value> values) {
+    if (array.tag() != Tag::Array) return false;
+    ArrayHeapData& record = edit(agent, array);
+    const std::uint64_t end = index + values.size();
+    if (index != record.stored || record.dictionary || !record.extensible || record.sealed || end > 0xFFFFFFFF ||
+        (end > record.length && !record.length_writable) || !reserve(agent.heap, record, end))
+        return false;
+    std::ranges::copy(values, record.elements + index);
+    record.stored = static_cast<std::uint32_t>(end);
+    record.length = std::max(record.length, record.stored);
+    return true;
+}
+
+bool replace_fast(Agent& agent, Object array, std::size_t start, std::size_t removed, std::span<const Value> values) {
+    if (array.tag() != Tag::Array) return false;
+    ArrayHeapData& record = edit(agent, array);
+    const std::size_t length = record.length - removed + values.size();
+    if (!is_plain(record) || length > 0xFFFFFFFF) return false;
+    if (values.size() > removed && (!inherits_no_elements(agent, array) || !reserve(agent.heap, record, length)))
+        return false;
+    const std::size_t behind = record.stored - start - removed;
+    Value* place = record.elements + start;
+    if (values.size() <= removed && start < behind) {  // fewer elements lie in front: they move
+        const std::size_t fewer = removed - values.size();
+        std::memmove(static_cast<void*>(record.elements + fewer), record.elements, start * sizeof(Value));
+        std::fill_n(record.elements, fewer, Value());
+        record.elements += fewer, record.capacity -= static_cast<std::uint32_t>(fewer);
+        place += fewer;
+    } else {
+        std::memmove(static_cast<void*>(place + values.size()), place + removed, behind * sizeof(Value));
+        if (length < record.stored) std::fill(record.elements + length, record.elements + record.stored, Value());
+    }
+    std::ranges::copy(values, place);
+    record.length = record.stored = static_cast<std::uint32_t>(length);
+    return true;
+}
+
+bool fill_fast(Agent& agent, Object array, std::size_t from, std::size_t to, Value value) {
+    if (array.tag() != Tag::Array) return false;
+    ArrayHeapData& record = edit(agent, array);
+    if (record.dictionary || !record.extensible || record.sealed || from > record.stored || to > record.length ||
+        !inherits_no_elements(agent, array) || !reserve(agent.heap, record, to))
+        return false;
+    std::fill(record.elements + from, record.elements + to, value);
+    if (from == 0 && to >= record.stored) record.maybe_holes = false;
+    record.stored = std::max(record.stored, static_cast<std::uint32_t>(to));
+    return true;
+}
+
+bool move_fast(Agent& agent, Object array, std::size_t from, std::size_t to, std::size_t count) {
+    if (array.tag() != Tag::Array) return false;
+    ArrayHeapData& record = edit(agent, array);
+    const std::size_t present = from < record.stored ? std::min(count, record.stored - from) : 0;
+    if (record.dictionary || !record.extensible || record.sealed || std::max(from, to) + count > record.length ||
+        !reserve(agent.heap, record, to + present))
+        return false;
+    std::memmove(static_cast<void*>(record.elements + to), record.elements + from, present * sizeof(Value));
+    const std::size_t end = std::min<std::size_t>(to + count, record.stored);
+    if (to + present < end) std::fill(record.elements + to + present, record.elements + end, Value());
+    if (present < count || to > record.stored) record.maybe_holes = true;
+    record.stored = std::max(record.stored, static_cast<std::uint32_t>(present ? to + present : 0));
+    return true;
 }
 
 }

@@ -49,6 +49,17 @@ bool push_fast(Agent& agent, Object array, std::span<const Value> values);
 Value shift_fast(Agent& agent, Object array);
 /// Takes the last element off.
 Value pop_fast(Agent& agent, Object array);
+/// CreateDataProperty for the elements from `index` on, when that is where the others end.
+bool define_fast(Agent& agent, Object array, std::uint64_t index, std::span<const Value> values);
+/// Puts `values`, which lie elsewhere, in the place of the `removed` elements from `start` on.
+bool replace_fast(Agent& agent, Object array, std::size_t start, std::size_t removed, std::span<const Value> values);
+/// Overwrites the elements and fills the holes in [from, to), all below the length.
+bool fill_fast(Agent& agent, Object array, std::size_t from, std::size_t to, Value value);
+/// Copies `count` elements within the length, holes as holes.
+bool move_fast(Agent& agent, Object array, std::size_t from, std::size_t to, std::size_t count);
+
+/// Whether an Array inherits no elements: then its holes read as undefined, and new elements can't meet a setter.
+bool inherits_no_elements(Agent& agent, Object array);
 
 /// The element at an index of a dense Array; word 0: a hole, or elsewhere.
 inline Value element_at(const ArrayHeapData& array, std::uint64_t index) {

@@ -1,0 +1,77 @@
+#include "engine/builtins/array/array.h"
+
+#include "engine/execution/builtin_table.h"
+#include "engine/objects/lookup.h"
+
+namespace quor {
+
+ThrowOr<> find_element_slow(Agent& agent, Object object, std::int64_t index, Gc gc) {
+    const PropertyKey key = index_key(index);
+    const PropertySlot slot = lookup(agent, object, key);
+    if (slot.kind == PropertySlot::Absent) return absent;
+    if (slot.kind != PropertySlot::Exotic) return finish_get(agent, slot, key, object, gc);
+    const Scoped kept(agent, object);
+    if (!TRY(HasProperty(agent, object, key, gc))) return absent;
+    return Get(agent, *kept, key, gc);
+}
+
+std::int64_t skip_holes(Agent& agent, Object object, std::int64_t index, std::int64_t length) {
+    if (object.tag() != Tag::Array) return index;
+    const ArrayHeapData& array = agent.heap[Index<ArrayHeapData>(object)];
+    return index >= array.stored && !array.dictionary && inherits_no_elements(agent, object) ? length : index;
+}
+
+ThrowOr<void> move_element(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to, Gc gc) {
+    const Value element = TRY(find_element(agent, *object, from, gc));
+    if (element == absent) return DeletePropertyOrThrow(agent, *object, index_key(to), gc);
+    return Set(agent, *object, index_key(to), element, OnRefusal::Throw, gc);
+}
+
+ThrowOr<void> set_length(Agent& agent, Object object, std::int64_t length, Gc gc) {
+    if (object.tag() == Tag::Array) {
+        const ArrayHeapData& array = agent.heap[Index<ArrayHeapData>(object)];
+        if (array.length == length && array.length_writable) return {};
+    }
+    return Set(agent, object, "length", make_number(agent.heap, length), OnRefusal::Throw, gc);
+}
+
+ThrowOr<std::int64_t> count_to_remove(Agent& agent, Arguments arguments, std::int64_t rest, Gc gc) {
+    if (arguments.size() < 2) return arguments.size() == 0 ? 0 : rest;
+    const double count = TRY(ToIntegerOrInfinity(agent, arguments[1], gc));
+    return static_cast<std::int64_t>(std::clamp(count, 0.0, static_cast<double>(rest)));
+}
+
+namespace {
+
+/// Get ( constructor, %Symbol.species% ), without a call when that answers the constructor itself.
+ThrowOr<> read_species(Agent& agent, Object constructor, Gc gc) {
+    const PropertySlot slot = lookup(agent, constructor, WellKnownSymbol::Species);
+    if (slot.kind == PropertySlot::Accessor) {
+        const Value getter = agent.heap[Index<AccessorHeapData>(slot.value)].getter;
+        if (getter.tag() == Tag::BuiltinFunction &&
+            agent.heap[Index<BuiltinFunctionHeapData>(getter)].function == return_this)
+            return constructor;
+    }
+    return finish_get(agent, slot, WellKnownSymbol::Species, constructor, gc);
+}
+
+}
+
+ThrowOr<Object> ArraySpeciesCreate(Agent& agent, Object original, std::int64_t length, Gc gc) {
+    const auto plain = [&] { return ArrayCreate(agent, static_cast<double>(length)); };
+    if (!TRY(IsArray(agent, original))) return plain();
+    Value constructor = TRY(get_element(agent, original, "constructor", gc));
+    const Object intrinsic = agent.realm()[Intrinsic::Array];
+    if (constructor != intrinsic && is_constructor(agent, constructor)) {
+        const RealmRecord& realm = agent.heap[TRY(GetFunctionRealm(agent, Object(constructor)))];
+        if (constructor == realm[Intrinsic::Array]) constructor = undefined;  // another realm's
+    }
+    if (constructor.is_object()) constructor = TRY(read_species(agent, Object(constructor), gc));
+    // Faster than ECMA-262's steps because %Array% would do just this.
+    if (constructor.is_nullish() || constructor == agent.realm()[Intrinsic::Array]) return plain();
+    if (!is_constructor(agent, constructor)) return agent.throw_type_error("Not a constructor");
+    const Value argument = make_number(agent.heap, length);
+    return Construct(agent, Object(constructor), {&argument, 1}, {}, gc);
+}
+
+}

@@ -1,0 +1,97 @@
+#pragma once
+
+// What the methods of Arrays share. They work on any object; an Array's elements are read where they lie, and looked at
+// anew after each call that may run script.
+
+#include "engine/objects/array.h"
+#include "engine/objects/collection.h"
+#include "engine/objects/object.h"
+#include "engine/values/convert.h"
+
+namespace quor {
+
+/// What a search for an element answers when there is none. No value of a script.
+inline constexpr Value absent = Value::from_bits(2 << 8);
+
+inline PropertyKey index_key(std::int64_t index) { return PropertyKey::integer(index); }
+
+/// HasProperty, then Get: the element or `absent`.
+ThrowOr<> find_element_slow(Agent& agent, Object object, std::int64_t index, Gc gc);
+inline ThrowOr<> find_element(Agent& agent, Object object, std::int64_t index, Gc gc) {
+    if (object.tag() == Tag::Array) {
+        if (const Value element = element_at(agent.heap[Index<ArrayHeapData>(object)], index)) return element;
+    }
+    return find_element_slow(agent, object, index, gc);
+}
+/// Get
+inline ThrowOr<> read_element(Agent& agent, Object object, std::int64_t index, Gc gc) {
+    if (object.tag() == Tag::Array) {
+        if (const Value element = element_at(agent.heap[Index<ArrayHeapData>(object)], index)) return element;
+    }
+    return Get(agent, object, index_key(index), gc);
+}
+/// The first index from `index` on that may hold an element: passes over the holes at an Array's end.
+std::int64_t skip_holes(Agent& agent, Object object, std::int64_t index, std::int64_t length);
+
+/// CreateDataPropertyOrThrow
+inline ThrowOr<void> create_element(Agent& agent, Object object, std::int64_t index, Value value, Gc gc) {
+    if (define_fast(agent, object, std::uint64_t(index), {&value, 1})) return {};
+    return CreateDataPropertyOrThrow(agent, object, index_key(index), value, gc);
+}
+/// What an element is, its absence included, it becomes at another index too.
+ThrowOr<void> move_element(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to, Gc gc);
+/// Set ( O, "length", length, true )
+ThrowOr<void> set_length(Agent& agent, Object object, std::int64_t length, Gc gc);
+
+inline ThrowOr<std::int64_t> length_of(Agent& agent, Object object, Gc gc) {
+    return static_cast<std::int64_t>(TRY(LengthOfArrayLike(agent, object, gc)));
+}
+/// ToIntegerOrInfinity of an argument, counted from the end when it is negative, within [0, length].
+inline ThrowOr<std::int64_t> relative_index(Agent& agent, Value argument, std::int64_t length, Gc gc) {
+    const double relative = TRY(ToIntegerOrInfinity(agent, argument, gc));
+    return static_cast<std::int64_t>(clamp_index(relative, static_cast<double>(length)));
+}
+/// The same for an `end`: undefined stands for the length.
+inline ThrowOr<std::int64_t> relative_end(Agent& agent, Value argument, std::int64_t length, Gc gc) {
+    return argument.is_undefined() ? ThrowOr<std::int64_t>(length) : relative_index(agent, argument, length, gc);
+}
+
+/// How many elements splice and its kin take out of the `rest` from their start on: the second argument, all of them
+/// without it, none without any argument.
+ThrowOr<std::int64_t> count_to_remove(Agent& agent, Arguments arguments, std::int64_t rest, Gc gc);
+
+/// 10.4.2.3 ArraySpeciesCreate
+ThrowOr<Object> ArraySpeciesCreate(Agent& agent, Object original, std::int64_t length, Gc gc);
+
+/// 23.1.3.12.1 FindViaPredicate: the index, or -1, and the value
+struct Found {
+    std::int64_t index = -1;
+    Value value = undefined;
+};
+enum class Direction : std::uint8_t { Ascending, Descending };
+ThrowOr<Found> FindViaPredicate(Agent& agent, Object object, std::int64_t length, Direction direction,
+                                Arguments arguments, Gc gc);
+
+/// Sorts values by 23.1.3.30.2 CompareArrayElements. `comparator`: a function, or undefined.
+ThrowOr<void> sort_values(Agent& agent, ScopedList<>& values, Value comparator, Gc gc);
+
+/// 23.1.5.1 CreateArrayIterator
+Object CreateArrayIterator(Agent& agent, Object object, CollectionIteratorHeapData::Kind kind);
+
+namespace array_builtins {
+
+using Method = ThrowOr<>(Agent& agent, Value this_value, Arguments arguments, Gc gc);
+
+Method every, filter, find, find_index, find_last, find_last_index, for_each, map, some;  // walking.cpp
+Method reduce, reduce_right, flat, flat_map;                                              // folding.cpp
+Method at, includes, index_of, last_index_of;                                             // searching.cpp
+Method join, to_string, to_locale_string;                                                 // joining.cpp
+Method sort, to_sorted;                                                                   // sorting.cpp
+Method pop, push, shift, unshift;                                                         // ends.cpp
+Method copy_within, fill, reverse, splice;                                                // rearranging.cpp
+Method concat, slice, to_reversed, to_spliced, with;                                      // copying.cpp
+Method entries, keys, values;                                                             // iterators.cpp
+
+}
+
+}

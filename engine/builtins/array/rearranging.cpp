@@ -1,0 +1,103 @@
+// Array.prototype.copyWithin, fill, reverse and splice.
+
+#include "engine/builtins/array/array.h"
+
+namespace quor::array_builtins {
+
+/// 23.1.3.4 Array.prototype.copyWithin ( target, start [ , end ] )
+ThrowOr<> copy_within(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
+    const Scoped object(agent, TRY(ToObject(agent, this_value)));
+    const std::int64_t length = TRY(length_of(agent, *object, gc));
+    const std::int64_t to = TRY(relative_index(agent, arguments[0], length, gc));
+    const std::int64_t from = TRY(relative_index(agent, arguments[1], length, gc));
+    const std::int64_t end = TRY(relative_end(agent, arguments[2], length, gc));
+    const std::int64_t count = std::min(end - from, length - to);
+    if (count <= 0) return *object;
+    const bool plainly = arguments[0].is_integer() && arguments[1].is_integer() &&
+                         (arguments[2].is_integer() || arguments[2].is_undefined());
+    if (plainly && move_fast(agent, *object, std::size_t(from), std::size_t(to), std::size_t(count))) return *object;
+    const bool backwards = from < to && to < from + count;
+    for (std::int64_t i = 0; i < count; ++i) {
+        const std::int64_t k = backwards ? count - 1 - i : i;
+        TRY(move_element(agent, object, from + k, to + k, gc));
+    }
+    return *object;
+}
+
+/// 23.1.3.7 Array.prototype.fill ( value [ , start [ , end ] ] )
+ThrowOr<> fill(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
+    const Scoped object(agent, TRY(ToObject(agent, this_value)));
+    const std::int64_t length = TRY(length_of(agent, *object, gc));
+    std::int64_t k = TRY(relative_index(agent, arguments[1], length, gc));
+    const std::int64_t end = TRY(relative_end(agent, arguments[2], length, gc));
+    if (k >= end || fill_fast(agent, *object, std::size_t(k), std::size_t(end), arguments[0])) return *object;
+    for (; k < end; ++k) TRY(Set(agent, *object, index_key(k), arguments[0], OnRefusal::Throw, gc));
+    return *object;
+}
+
+/// 23.1.3.26 Array.prototype.reverse ( )
+ThrowOr<> reverse(Agent& agent, Value this_value, Arguments, Gc gc) {
+    const Scoped object(agent, TRY(ToObject(agent, this_value)));
+    if (const std::span<Value> elements = plain_slots(agent, *object); !elements.empty()) {
+        std::ranges::reverse(elements);
+        return *object;
+    }
+    const std::int64_t length = TRY(length_of(agent, *object, gc));
+    Scoped<Value> low(agent, undefined), high(agent, undefined);
+    for (std::int64_t lower = 0, upper = length - 1; lower < upper; ++lower, --upper) {
+        low = TRY(find_element(agent, *object, lower, gc));
+        high = TRY(find_element(agent, *object, upper, gc));
+        if (*low == absent && *high == absent) continue;
+        if (*high == absent) {
+            TRY(DeletePropertyOrThrow(agent, *object, index_key(lower), gc));
+        } else {
+            TRY(Set(agent, *object, index_key(lower), *high, OnRefusal::Throw, gc));
+        }
+        if (*low == absent) {
+            TRY(DeletePropertyOrThrow(agent, *object, index_key(upper), gc));
+        } else {
+            TRY(Set(agent, *object, index_key(upper), *low, OnRefusal::Throw, gc));
+        }
+    }
+    return *object;
+}
+
+/// 23.1.3.31 Array.prototype.splice ( start, deleteCount, ...items )
+ThrowOr<> splice(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
+    const Scoped object(agent, TRY(ToObject(agent, this_value)));
+    const std::int64_t length = TRY(length_of(agent, *object, gc));
+    const std::int64_t start = TRY(relative_index(agent, arguments[0], length, gc));
+    const std::int64_t removed = TRY(count_to_remove(agent, arguments, length - start, gc));
+    const Arguments items = arguments.from(2);
+    const std::int64_t added = items.size(), new_length = length + added - removed;
+    if (new_length > Value::max_integer) return agent.throw_type_error("Target index overflowed");
+
+    const Scoped taken(agent, TRY(ArraySpeciesCreate(agent, *object, removed, gc)));
+    if (const std::span<Value> elements = plain_slots(agent, *object);
+        std::int64_t(elements.size()) == length && *taken != *object &&
+        define_fast(agent, *taken, 0, elements.subspan(std::size_t(start), std::size_t(removed)))) {
+        TRY(set_length(agent, *taken, removed, gc));
+        if (replace_fast(agent, *object, std::size_t(start), std::size_t(removed), items.span())) return *taken;
+    } else {
+        for (std::int64_t k = 0; k < removed; ++k) {
+            const Value element = TRY(find_element(agent, *object, start + k, gc));
+            if (element != absent) TRY(create_element(agent, *taken, k, element, gc));
+        }
+        TRY(set_length(agent, *taken, removed, gc));
+    }
+
+    if (added < removed) {
+        for (std::int64_t k = start; k < length - removed; ++k)
+            TRY(move_element(agent, object, k + removed, k + added, gc));
+        for (std::int64_t k = length; k-- > new_length;) TRY(DeletePropertyOrThrow(agent, *object, index_key(k), gc));
+    } else if (added > removed) {
+        for (std::int64_t k = length - removed; k-- > start;)
+            TRY(move_element(agent, object, k + removed, k + added, gc));
+    }
+    for (std::uint32_t i = 0; i < added; ++i)
+        TRY(Set(agent, *object, index_key(start + i), items[i], OnRefusal::Throw, gc));
+    TRY(set_length(agent, *object, new_length, gc));
+    return *taken;
+}
+
+}
