@@ -64,9 +64,13 @@ Compiler::Place Compiler::place(const Expression& node, const Expression* later)
 
 void Compiler::super_place(Place& place, const Super& node) {
     place.kind = Place::Super;
-    place.object = allocate();
-    super_this(node);
-    move_result(place.object);
+    if (!node.symbol && !node.dynamic && !this_may_be_hole() && !function_.this_symbol) {
+        place.object = 0;
+    } else {
+        place.object = allocate();
+        super_this(node);
+        move_result(place.object);
+    }
     place.function = allocate();
     super_function(node, place.function);
 }

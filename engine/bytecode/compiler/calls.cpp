@@ -46,8 +46,9 @@ bool Compiler::callee(const Expression& node, Register base) {
             if (name <= 0xFFFF) {
                 emit(Op::GetMethod, base, 0, name);
             } else {
-                emit_wide(Op::LoadConstant, 0, name);
-                emit(Op::GetMethodByElement, base);
+                const Register long_name = allocate();
+                emit_wide(Op::LoadConstantTo, long_name, name);
+                emit(Op::GetMethodByElement, base, long_name);
             }
             return true;
         }
@@ -56,9 +57,9 @@ bool Compiler::callee(const Expression& node, Register base) {
             if (index.object->kind == Kind::Super) break;
             build(*index.object, base + 1);
             short_circuit(node, base + 1);
-            value(*index.key);
+            const Register key = tested(*index.key);
             at(node);
-            emit(Op::GetMethodByElement, base);
+            emit(Op::GetMethodByElement, base, key);
             return true;
         }
         case Kind::PrivateMember: {

@@ -143,7 +143,6 @@ private:
     void while_loop(const tree::While& node, const tree::Node* labels);
     void for_loop(const tree::For& node, const tree::Node* labels);
     void for_each(const tree::ForEach& node, const tree::Node* labels);
-    void for_each_target(const tree::ForEach& node);
     void export_default(const tree::ExportDefault& node);
     void reset_completion();
     Value declared_name(const tree::BindingIdentifier& name);

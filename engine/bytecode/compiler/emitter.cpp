@@ -68,6 +68,19 @@ void Emitter::compare_jump(Op op, std::uint32_t a, std::uint32_t b, Label& targe
     add_jump(target, last_);
 }
 
+void Emitter::next_value_jump(Register iterator, Register value, Label& target) {
+    before_fork();
+    if (!far_jumps_) {
+        emit(Op::IteratorNext, iterator, value);
+        return add_jump(target, last_);
+    }
+    Label done;
+    emit(Op::IteratorNext, iterator, value, 1);
+    jump(Op::Jump, done);
+    jump(Op::Jump, target);
+    bind(done);
+}
+
 void Emitter::patch(std::uint32_t instruction, std::uint32_t target) {
     Instruction& jump = code_.instructions[instruction];
     if (operands_of(Op(jump.opcode))[2] != Operand::Integer) return jump.set_wide(target);

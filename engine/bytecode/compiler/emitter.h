@@ -32,6 +32,8 @@ public:
     void jump(Op op, Label& target, std::uint32_t a = 0);
     /// One of the JumpIf... that compare a and b.
     void compare_jump(Op op, std::uint32_t a, std::uint32_t b, Label& target);
+    /// IteratorNext: goes to the target with each value.
+    void next_value_jump(Register iterator, Register value, Label& target);
     void bind(Label& label);
     /// Errors in the instructions from `start` to here go on at the label.
     void add_handler(std::uint32_t start, Label& target);

@@ -84,50 +84,58 @@ void Compiler::for_loop(const For& node, const Node* labels) {
 
 /// for-in and for-of. The right side sees the loop's names uninitialised; each turn has its own copy of them.
 void Compiler::for_each(const ForEach& node, const Node* labels) {
-    if (node.left->kind == Kind::Variables && node.left->as<Variables>().declarators[0].initialiser) {
-        variables(node.left->as<Variables>());  // for (var x = 1 in object)
-    }
+    const Variables* declaration = node.left->kind == Kind::Variables ? &node.left->as<Variables>() : nullptr;
+    if (declaration && declaration->declarators[0].initialiser) variables(*declaration);  // for (var x = 1 in object)
+    const Pattern& target = declaration ? *declaration->declarators[0].target : *node.left;
     const InScope names(*this, node.scope);
     const bool copies = node.scope && parsed_.scopes[node.scope].enters_environment();
     value(*node.right);
     reset_completion();
     const Register iterator = allocate(3), scope = allocate();
     at(*node.right);
-    Label body, next, failed, end, closed;
-    if (node.kind == Kind::ForIn) {
-        emit(Op::EnumerateProperties, iterator);
-    } else {
-        emit(node.await ? Op::GetAsyncIterator : Op::GetIterator, iterator);
-    }
+    emit(node.kind == Kind::ForIn ? Op::EnumerateProperties : node.await ? Op::GetAsyncIterator : Op::GetIterator,
+         iterator);
     emit(Op::SaveScope, scope);
+
+    const Register variable = declaration ? local_to_initialise(target) : assignable_local(target);
+    const Register next_value = variable == none ? allocate() : variable;
+    Label body, next, failed, end;
     {
-        const Inside ends(*this, {.kind = Control::Jumps, .labelled = labels, .break_target = &closed});
-        bind(next);
-        at(*node.right);
-        if (node.await) {
-            emit(Op::AsyncIteratorNext, iterator);
-            await_result();
-            jump(Op::IteratorResult, end, iterator);
-        } else {
-            jump(Op::IteratorNext, end, iterator);
-        }
-        Region region;
+        const Inside ends(*this, {.kind = Control::Jumps, .labelled = labels, .break_target = &end});
+        jump(Op::Jump, next);
+        bind(body);
         const bool closes = node.kind == Kind::ForOf;
-        const Control::Kind kind = !closes      ? Control::Protected
-                                   : node.await ? Control::AsyncIterator
-                                                : Control::Iterator;
+        Region region;
         if (closes) begin_region(region, failed);
         {
+            const Control::Kind kind = !closes      ? Control::Protected
+                                       : node.await ? Control::AsyncIterator
+                                                    : Control::Iterator;
             const Inside inside(*this, {.kind = kind, .iterator = iterator, .region = closes ? &region : nullptr});
-            const Inside turns(*this,
-                               {.kind = Control::Jumps, .plain = true, .labelled = labels, .continue_target = &next});
+            const Inside turns(*this, {.kind = Control::Jumps, .labelled = labels, .continue_target = &next});
             if (copies) emit(Op::CopyScope);
-            for_each_target(node);
+            if (variable == none) {
+                emit(Op::Load, next_value);
+                destructure(target, declaration != nullptr);
+            }
             statement(*node.body);
         }
         if (closes) end_region(region);
-        if (!is_unreachable()) jump(Op::Loop, next);
+        bind(next);
+        at(*node.right);
+        if (node.await) {
+            Label done;
+            emit(Op::AsyncIteratorNext, iterator);
+            await_result();
+            jump(Op::IteratorResult, done, iterator);
+            store_result(next_value);
+            jump(Op::Loop, body);
+            bind(done);
+        } else {
+            next_value_jump(iterator, next_value, body);
+        }
         if (closes) {
+            jump(Op::Jump, end);
             bind(failed);
             emit(Op::RestoreScope, scope);
             if (node.await) {
@@ -142,16 +150,6 @@ void Compiler::for_each(const ForEach& node, const Node* labels) {
         }
     }
     bind(end);
-    bind(closed);
-}
-
-/// The result becomes what the loop's head binds.
-void Compiler::for_each_target(const ForEach& node) {
-    if (node.left->kind == Kind::Variables) {
-        destructure(*node.left->as<Variables>().declarators[0].target, true);
-    } else {
-        destructure(*node.left, false);
-    }
 }
 
 }

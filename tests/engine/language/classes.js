@@ -1,0 +1,60 @@
+// Classes: fields, private elements, `super` in every place, and what runs when.
+const log = [];
+const say = (text) => (log.push(text), text);
+
+class Base {
+  static #count = 0;
+  #value = say("base field");
+  static made() { return Base.#count; }
+  constructor() {
+    say("base " + new.target.name);
+    Base.#count++;
+  }
+  get value() { return this.#value; }
+  set value(next) { this.#value = next; }
+  #secret() { return "secret of " + this.name; }
+  tell() { return this.#secret(); }
+  static has(object) { return #value in object; }
+  name = "base";
+}
+class Derived extends Base {
+  [say("key")] = say("derived field");
+  static { say("static block"); }
+  constructor(late) {
+    const parent = () => super();
+    if (late) parent();
+    else super();
+    this.arrow = () => super.tell();
+  }
+  tell() { return "derived " + super.tell(); }
+  static made() { return "D" + super.made(); }
+}
+const made = new Derived(true);
+const check = (got, wanted) => { if (got !== wanted) throw new Error(got + " is not " + wanted); };
+check(log.join(), "key,static block,base field,base Derived,derived field");
+check(made.tell() + made.arrow(), "derived secret of basesecret of base");
+made.value = 5;
+check(made.value, 5);
+check(Base.has(made) + " " + Base.has({}), "true false");
+new Derived(false);
+check(Derived.made(), "D2");
+
+const refuses = (name, run) => {
+  try { run(); } catch (error) { return check(error.name, name); }
+  throw new Error("no " + name + " from " + run);
+};
+refuses("TypeError", () => Derived());
+refuses("TypeError", () => Base.prototype.tell.call({}));
+refuses("ReferenceError", () => new (class extends Base { constructor() { this.x = 1; super(); } })());
+refuses("ReferenceError", () => new (class extends Base { constructor() { super(); super(); } })());
+refuses("ReferenceError", () => new (class extends Base { constructor() {} })());
+refuses("TypeError", () => new (class extends Base { constructor() { super(); return 1; } })());
+refuses("ReferenceError", () => { class A extends A {} });
+refuses("TypeError", () => { class A { static f() { A = 1; } } A.f(); });
+
+// The initialisers of fields don't see the constructor's parameters; anonymous functions take names.
+const a = "outer";
+class Fields { f = () => a; constructor(a) { this.a = a; } ["computed"] = class {}; static s = function () {}; }
+check(new Fields("inner").f(), "outer");
+check(new Fields().f.name + new Fields().computed.name + Fields.s.name, "fcomputeds");
+check(new (class extends Array { constructor(...items) { super(...items, 3); } })(1, 2).length, 3);
