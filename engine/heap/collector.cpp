@@ -97,7 +97,7 @@ private:
     void add(Word word) {
         if (!Value(word).is_record()) return;
         if (word.tag() == Tag::Environment) {
-            if (!heap_.slots.mark(Slots(word.index()))) return;
+            if (!word.index() || !heap_.slots.mark(Slots(word.index()))) return;  // 0: the outermost one's outer
         } else {
             if (!heap_.pool_of(word.tag()).marks.set(word.index())) return;
         }

@@ -106,7 +106,7 @@ const cases = {
     const g = outer();
     g.next();
     log(g.next("in").value, g.return(9).value, g.next().value, g.next().done);
-  }, "in,clean,2 3 9 true"],
+  }, "in,clean,got 9,2 3  true"],
   "a let of another switch clause is not initialised": [(log) => {
     const f = (x) => {
       switch (x) {
