@@ -148,6 +148,12 @@ void Compiler::value_to(const Expression& node, Register target) {
         value_to(*choice.alternate, target);
         return bind(end);
     }
+    if (node.kind == Kind::Logical) {
+        // The left value may lie in the target already when the right one is there without any evaluation.
+        const Expression& right = *node.as<Logical>().right;
+        const Register other = local(right);
+        if (other == none ? small_integer(right).has_value() : other != target) return build(node, target);
+    }
     value(node);
     move_result(target);
 }
