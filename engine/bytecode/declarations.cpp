@@ -1,5 +1,7 @@
 // Scripts and eval code: their declarations, and running them.
 
+#include <algorithm>
+
 #include "engine/bytecode/operations.h"
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/script.h"
@@ -38,7 +40,7 @@ Slots variable_environment(const Agent& agent) {
         const syntax::Function& function = *source.functions[source.scopes[scope_of(info)].function];
         if (function.kind == FunctionKind::Script || (function.kind == FunctionKind::Eval && !function.strict))
             continue;
-        if (scope_of(info) == (function.body_scope ? function.body_scope : function.scope)) return at;
+        if (scope_of(info) == function.body_scope || scope_of(info) == function.scope) return at;
     }
     return {};
 }
@@ -68,6 +70,26 @@ ThrowOr<bool> can_declare(Agent& agent, PropertyKey name, bool function, Gc gc) 
 }
 
 /// 16.1.7 GlobalDeclarationInstantiation and 19.2.1.3 EvalDeclarationInstantiation, up to the bindings themselves
+namespace {
+
+/// Whether a `var` of eval code clashes in the very scope that gets it: with let, const or class, or with any name when
+/// the eval stands among a function's parameters.
+bool clashes(const Agent& agent, Slots variables, std::string_view name) {
+    const Value info = agent.heap.slots[variables][1];
+    const ParsedSource& source = source_of(agent, info);
+    const syntax::Scope& scope = source.scopes[scope_of(info)];
+    const bool parameters = scope_of(info) == source.functions[scope.function]->scope &&
+                            source.functions[scope.function]->body_scope != 0;
+    return std::ranges::any_of(scope.symbols, [&](SymbolId id) {
+        const syntax::Symbol& symbol = source.symbols[id];
+        const bool lexical = symbol.kind == SymbolKind::Let || symbol.kind == SymbolKind::Const ||
+                             symbol.kind == SymbolKind::Class;
+        return (lexical || parameters) && source.names.text(symbol.name) == name;
+    });
+}
+
+}
+
 ThrowOr<void> declare_names(Agent& agent, Gc gc) {
     const Scoped source_code(agent, running_code(agent).source);
     const ParsedSource& source = *agent.heap[*source_code].parsed;
@@ -119,6 +141,8 @@ ThrowOr<void> declare_names(Agent& agent, Gc gc) {
             if (has_variable(agent, at, words))
                 return throw_syntax_error(agent, "Redeclaration of variable '" + text(agent, name) + "'");
         }
+        if (variables && clashes(agent, variables, words))
+            return throw_syntax_error(agent, "Redeclaration of variable '" + text(agent, name) + "'");
         return {};
     }));
     if (!variables) {

@@ -319,6 +319,7 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
     const bool async = place->tag() == Tag::AsyncGenerator;
     Value& state = record[3];
     const Resume how = told(state);
+    frame->result = value;  // what return() told, should the inner iterator have no such method
     if (phase_of(state) != InnerResult) {
         if (async && how == Resume::Return && phase_of(state) == Told) {
             state = mode(how, ReturnValue);

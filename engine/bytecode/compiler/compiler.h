@@ -254,6 +254,7 @@ private:
     // --- Patterns (patterns.cpp)
     /// result -> pattern. `declares`: its names have no value yet.
     void destructure(const tree::Pattern& pattern, bool declares);
+    void default_value(const tree::Default& choice);
     void object_pattern(const tree::ObjectPattern& pattern, Register source, bool declares);
     void array_pattern(const tree::ArrayPattern& pattern, bool declares);
 

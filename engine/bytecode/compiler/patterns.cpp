@@ -17,17 +17,8 @@ void Compiler::destructure(const Pattern& pattern, bool declares) {
             if (!pattern.as<Identifier>().dynamic) return write(pattern.as<Identifier>(), false);
             break;
         case Kind::Default: {
-            const Default& choice = pattern.as<Default>();
-            Label present;
-            jump(Op::JumpIfNotUndefined, present, result_register());
-            const Pattern& target = *choice.target;
-            const NameId name = target.kind == Kind::BindingIdentifier ? target.as<BindingIdentifier>().name
-                                : target.kind == Kind::Identifier && !target.parenthesised
-                                    ? target.as<Identifier>().name
-                                    : NameId{name_empty};
-            named_value(*choice.initialiser, text(name));
-            bind(present);
-            return destructure(target, declares);
+            default_value(pattern.as<Default>());
+            return destructure(*pattern.as<Default>().target, declares);
         }
         case Kind::ObjectPattern: {
             const Register source = allocate();
@@ -42,6 +33,18 @@ void Compiler::destructure(const Pattern& pattern, bool declares) {
     const Place found = place(pattern);
     emit(Op::Load, value);
     put(found, false);
+}
+
+/// An undefined result becomes the value behind `=`.
+void Compiler::default_value(const Default& choice) {
+    Label present;
+    jump(Op::JumpIfNotUndefined, present, result_register());
+    const Pattern& target = *choice.target;
+    const NameId name = target.kind == Kind::BindingIdentifier ? target.as<BindingIdentifier>().name
+                        : target.kind == Kind::Identifier && !target.parenthesised ? target.as<Identifier>().name
+                                                                                   : NameId{name_empty};
+    named_value(*choice.initialiser, text(name));
+    bind(present);
 }
 
 void Compiler::object_pattern(const ObjectPattern& pattern, Register source, bool declares) {
@@ -97,16 +100,28 @@ void Compiler::array_pattern(const ArrayPattern& pattern, bool declares) {
     at(pattern);
     emit(Op::GetIterator, iterator);
     const auto elements = [&] {
+        // `[object().key] = ...`: the object comes before the iterator's step.
+        const auto take = [&](Op op, const Pattern& target) {
+            const Temporaries saved(*this);
+            const Pattern& inner = target.kind == Kind::Default ? *target.as<Default>().target : target;
+            const bool is_property =
+                inner.kind == Kind::Member || inner.kind == Kind::Index || inner.kind == Kind::PrivateMember;
+            const Place found = is_property ? place(inner, &target) : Place{};
+            at(target);
+            emit(op, iterator);
+            if (!is_property) return destructure(target, declares);
+            if (&inner != &target) default_value(target.as<Default>());
+            put(found, false);
+        };
         for (const Pattern* element : pattern.elements) {
-            at(element ? *element : pattern);
-            emit(Op::IteratorStep, iterator);
-            if (element) destructure(*element, declares);
+            if (element) {
+                take(Op::IteratorStep, *element);
+            } else {
+                at(pattern);
+                emit(Op::IteratorStep, iterator);
+            }
         }
-        if (pattern.rest) {
-            at(*pattern.rest);
-            emit(Op::IteratorRest, iterator);
-            destructure(*pattern.rest, declares);
-        }
+        if (pattern.rest) take(Op::IteratorRest, *pattern.rest);
     };
     if (safe) {
         elements();
