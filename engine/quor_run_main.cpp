@@ -40,7 +40,7 @@ public:
     ThrowOr<ModuleIndex> load_module(Agent& agent, const std::string& path) {
         if (const auto known = modules_.find(path); known != modules_.end()) return known->second;
         std::ifstream stream(path, std::ios::binary);
-        if (!stream) return agent.throw_type_error("cannot read " + path);
+        if (!stream || !std::filesystem::is_regular_file(path)) return agent.throw_type_error("cannot read " + path);
         std::shared_ptr<const syntax::ParsedSource> parsed =
             syntax::parse(std::string{std::istreambuf_iterator<char>(stream), {}}, {.goal = syntax::Goal::Module});
         if (!parsed->diagnostics.empty())
