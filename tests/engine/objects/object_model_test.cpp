@@ -55,7 +55,8 @@ protected:
 
     static std::string random_key(std::mt19937& random, int variety) {
         const int number = static_cast<int>(random() % variety);
-        return number % 5 == 0 ? std::to_string(number) : (number % 2 ? "key" : "a longer key ") + std::to_string(number);
+        return number % 5 == 0 ? std::to_string(number)
+                               : (number % 2 ? "key" : "a longer key ") + std::to_string(number);
     }
 
     PropertyKey key_of(const std::string& text) { return to_key(agent.heap, text); }
@@ -77,7 +78,8 @@ protected:
             case 0: {  // delete
                 const bool may = !existing || existing->attributes & Configurable;
                 EXPECT_EQ(MUST(delete_property(agent, objects[which], key_of(text), gc)), may);
-                if (existing && may) plain.properties.erase(plain.properties.begin() + (existing - plain.properties.data()));
+                if (existing && may)
+                    plain.properties.erase(plain.properties.begin() + (existing - plain.properties.data()));
                 break;
             }
             case 1: {  // redefine with other attributes
