@@ -17,7 +17,10 @@ public:
     void enqueue_job(Agent&, Job) override {}
     std::uint64_t enqueue_timeout_job(Agent&, Job, double) override { return 0; }
     void cancel_timeout_job(std::uint64_t) override {}
-    void load_imported_module(Agent&, Word, const ModuleRequest&, Value, Gc) override {}
+    ThrowOr<Index<SourceTextModuleRecord>> load_imported_module(Agent&, Index<SourceTextModuleRecord>,
+                                                                const ModuleRequest&) override {
+        return Threw{};
+    }
     void post_from_any_thread(std::move_only_function<void(Agent&)>) override {}
     void for_each_handle(HandleVisitor&) override {}
 };
