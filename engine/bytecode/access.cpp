@@ -131,27 +131,16 @@ ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value functio
 
 // --- Private elements
 
-namespace {
-
-void remember_private(Agent& agent, Value base, PropertyKey name, Site* sites) {
-    if (!base.is_ordinary_object()) return;
-    const PropertySlot found = find_private_element(agent, Object(base), name);
-    const ObjectRecord& object = agent.heap[Index<ObjectRecord>(base)];
-    if (found.kind != PropertySlot::Data || !(found.attributes & Writable) || object.slots.is_large()) return;
-    sites[0] = {object.shape.number(), found.slot};
-    sites[1] = {name.index(), 0};
-}
-
-}
-
 ThrowOr<> get_private(Agent& agent, Value base, PropertyKey name, Site* sites, Gc gc) {
-    remember_private(agent, base, name, sites);
-    return PrivateGet(agent, base, name, gc);
+    const Value* field = private_field(agent, base, name, sites);
+    return field ? *field : PrivateGet(agent, base, name, gc);
 }
 
 ThrowOr<void> put_private(Agent& agent, Value base, PropertyKey name, Value value, Site* sites, Gc gc) {
-    remember_private(agent, base, name, sites);
-    return PrivateSet(agent, base, name, value, gc);
+    Value* field = private_field(agent, base, name, sites);
+    if (!field) return PrivateSet(agent, base, name, value, gc);
+    *field = value;
+    return {};
 }
 
 ThrowOr<> has_private(Agent& agent, PropertyKey name, Value object) {

@@ -174,9 +174,10 @@ ThrowOr<std::optional<bool>> define(Agent& agent, Object array, PropertyKey key,
     return std::optional(defined);
 }
 
-/// Only what is there already: a new element asks the prototypes first.
+/// What is there already, and the next element. Any other new element asks the prototypes first.
 ThrowOr<std::optional<bool>> set(Agent& agent, Object array, PropertyKey key, Value value, Gc) {
     ArrayHeapData& record = edit(agent, array);
+    if (key == PropertyKey::integer(record.length) && push_fast(agent, array, {&value, 1})) return std::optional(true);
     if (!key.is_array_index() || !element_at(record, key.as_integer())) return std::optional<bool>();
     if (record.frozen) return std::optional(false);
     record.elements[key.as_integer()] = value;

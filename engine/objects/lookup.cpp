@@ -7,10 +7,29 @@ namespace quor {
 
 namespace {
 
+// In the table, epoch 0 stands for a property of the object itself; this bit of its slot for a read-only one.
+constexpr std::uint32_t read_only = 1u << 31;
+
 Agent::CachedLookup& place_in_table(Agent& agent, std::uint32_t shape, PropertyKey key) {
     const std::uint64_t bits = (key.bits() ^ std::uint64_t{shape} << 20) * 0x9E3779B97F4A7C15;
     static_assert(std::tuple_size_v<decltype(agent.lookup_cache)> == 1 << 10);
     return agent.lookup_cache[bits >> 54];
+}
+
+/// Where the table says that an ordinary object itself keeps a data property.
+struct KnownPlace {
+    Value* value = nullptr;  // null: it doesn't know
+    Site site;               // shape 0: sites can't know the place
+    bool writable = false;
+};
+inline KnownPlace known_place(const Agent& agent, Index<ObjectRecord> record, PropertyKey key) {
+    const ObjectRecord& object = agent.heap[record];
+    const Agent::CachedLookup& known = place_in_table(const_cast<Agent&>(agent), object.shape.number(), key);
+    if (known.shape != object.shape.number() || known.key != key || known.epoch) return {};
+    const std::uint32_t slot = known.slot & ~read_only;
+    Value* const value = agent.heap.slots[object.slots] + slot;
+    if (!*value || value->tag() == Tag::Accessor) return {};
+    return {value, {object.slots.is_large() ? 0 : known.shape, slot}, slot == known.slot};
 }
 
 /// The shape that stands for a value, see site_shape(); made when it is the first of its kind.
@@ -44,10 +63,10 @@ PropertySlot find(Agent& agent, Value base, PropertyKey key, std::uint32_t shape
     const Heap& heap = agent.heap;
     Agent::CachedLookup& known = place_in_table(agent, shape, key);
     if (shape && known.shape == shape && known.key == key && (!known.epoch || known.epoch == agent.prototype_epoch)) {
-        PropertySlot slot{.slot = known.slot, .holder = known.epoch ? known.holder : Object(base)};
+        PropertySlot slot{.slot = known.slot & ~read_only, .holder = known.epoch ? known.holder : Object(base)};
         if (!slot.holder) return slot;
         const ObjectRecord& record = heap[existing_backing_object(heap, slot.holder)];
-        slot.value = heap.slots[record.slots][known.slot];
+        slot.value = heap.slots[record.slots][slot.slot];
         slot.kind = slot.value.tag() == Tag::Accessor ? PropertySlot::Accessor : PropertySlot::Data;
         slot.stored = true;
         if (slot.value) return slot;
@@ -60,9 +79,22 @@ PropertySlot find(Agent& agent, Value base, PropertyKey key, std::uint32_t shape
         own.remembered = true;
     }
     const bool inherited = slot.holder != base;
-    known = {shape, inherited ? agent.prototype_epoch : 0, key, slot.slot, inherited ? slot.holder : Object()};
+    if (inherited) {
+        known = {shape, agent.prototype_epoch, key, slot.slot, slot.holder};
+    } else {
+        known = {shape, 0, key, slot.attributes & Writable ? slot.slot : slot.slot | read_only, Object()};
+    }
     return slot;
 }
+
+}
+
+PropertySlot lookup_known(Agent& agent, Object object, PropertyKey key) {
+    if (key.is_integer()) return lookup(agent, object, key);
+    return find(agent, object, key, shape_for(agent, object), true);
+}
+
+namespace {
 
 bool is_own_data(const PropertySlot& slot, Value base) {
     return slot.kind == PropertySlot::Data && slot.stored && slot.stable && slot.holder == base;
@@ -85,6 +117,12 @@ PropertySlot find_named(Agent& agent, Value base, PropertyKey key) {
 }
 
 ThrowOr<> get_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc) {
+    if (base.is_ordinary_object()) {
+        if (const KnownPlace known = known_place(agent, Index<ObjectRecord>(base), key); known.value) {
+            if (known.site.shape) site = known.site;
+            return *known.value;
+        }
+    }
     if (const Value own = string_own(agent, base, key)) return own;
     const std::uint32_t shape = shape_for(agent, base);
     const PropertySlot slot = find(agent, base, key, shape, false);
@@ -111,16 +149,55 @@ ThrowOr<> get_element(Agent& agent, Value base, PropertyKey key, Gc gc) {
     return finish_get(agent, find(agent, base, key, shape, true), key, base, gc);
 }
 
+Value* private_field(Agent& agent, Value base, PropertyKey name, Site* sites) {
+    if (!base.is_ordinary_object()) return nullptr;
+    const Index<ObjectRecord> object(base);
+    KnownPlace known = known_place(agent, object, name);
+    if (!known.value) {
+        PropertySlot slot;
+        if (!find_stored(agent.heap, object, name, slot) || !(slot.attributes & Writable)) return nullptr;
+        const std::uint32_t shape = agent.heap[object].shape.number();
+        if (ObjectShape& own = agent.heap.edit(agent.heap[object].shape); own.own) own.remembered = true;
+        place_in_table(agent, shape, name) = {shape, 0, name, slot.slot, Object()};
+        known = known_place(agent, object, name);
+    }
+    if (!known.writable) return nullptr;
+    if (known.site.shape) sites[0] = known.site, sites[1] = {name.index(), 0};
+    return known.value;
+}
+
+namespace {
+
+/// The record that an assignment may go to straight away; 0: another kind of object, or nothing there yet.
+Index<ObjectRecord> writable_record(const Heap& heap, Value base) {
+    if (base.is_ordinary_object()) return Index<ObjectRecord>(base);
+    return base.is_function_kind() ? existing_backing_object(heap, Object(base)) : Index<ObjectRecord>();
+}
+
+}
+
 ThrowOr<void> put_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc) {
     Heap& heap = agent.heap;
-    if (base.is_ordinary_object()) {
-        const Index<ObjectRecord> object(base);
+    if (const Index<ObjectRecord> object = writable_record(heap, base)) {
         const Index<ObjectShape> shape = heap[object].shape;
+        if (const KnownPlace known = known_place(agent, object, key); known.value && known.writable) {
+            if (!heap[shape].is_prototype) {
+                if (known.site.shape) sites[0] = known.site, sites[1] = {};
+                *known.value = value;
+            } else {
+                set_slot(agent, object, known.site.slot, value);
+            }
+            return {};
+        }
         if (sites[1].shape && sites[0].shape == shape.number() && sites[1].slot == agent.prototype_epoch) {
             reserve_slots(agent, object, sites[0].slot + 1);  // all is known; only room was missing
             if (put_remembered(agent, base, value, sites)) return {};
         }
-        const PropertySlot slot = lookup(agent, Object(base), key);
+        PropertySlot slot = find(agent, base, key, shape.number(), false);
+        if (slot.stored) {
+            const Index<ObjectRecord> holder = existing_backing_object(heap, slot.holder);
+            slot.attributes = attributes_at(heap, heap[holder].shape, slot.slot);
+        }
         if (is_own_data(slot, base) && (slot.attributes & Writable)) {
             if (!heap[shape].is_prototype && !heap[object].slots.is_large()) {
                 if (heap[shape].own) heap.edit(shape).remembered = true;

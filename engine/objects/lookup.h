@@ -24,6 +24,8 @@
 //     DefineNamed   {shape, slot} {next shape, epoch}      the object gains the key and becomes one of the next shape
 //     GetMethod     {shape, epoch} the function's word     found on a prototype
 //                   {shape, 0}     an Integer: the slot    an own data property
+//     GetPrivate,   {shape, slot}  {private name, 0}       a field
+//     PutPrivate
 //
 // The interpreter does this:
 //
@@ -101,6 +103,11 @@ ThrowOr<void> put_named(Agent& agent, Value base, PropertyKey key, Value value, 
 void define_named(Agent& agent, Object object, PropertyKey key, Value value, Site* sites);
 /// base.key, to be called. Any value: the caller finds out whether it is a function.
 ThrowOr<> get_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
+
+/// The same as lookup(), by way of the table. `attributes` aren't set.
+PropertySlot lookup_known(Agent& agent, Object object, PropertyKey key);
+/// The place of a private field in an ordinary object; null for anything else.
+Value* private_field(Agent& agent, Value base, PropertyKey name, Site* sites);
 
 /// The same as get() without a site: for computed keys.
 ThrowOr<> get_element(Agent& agent, Value base, PropertyKey key, Gc gc);

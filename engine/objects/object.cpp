@@ -3,6 +3,7 @@
 #include "engine/objects/object.h"
 
 #include "engine/objects/exotic.h"
+#include "engine/objects/lookup.h"
 #include "engine/values/compare.h"
 
 namespace quor {
@@ -170,7 +171,7 @@ ThrowOr<bool> HasProperty(Agent& agent, Object object, PropertyKey key, Gc gc) {
 }
 
 ThrowOr<> get(Agent& agent, Object object, PropertyKey key, Value receiver, Gc gc) {
-    return finish_get(agent, lookup(agent, object, key), key, receiver, gc);
+    return finish_get(agent, lookup_known(agent, object, key), key, receiver, gc);
 }
 
 ThrowOr<> finish_get(Agent& agent, const PropertySlot& slot, PropertyKey key, Value receiver, Gc gc) {
@@ -210,18 +211,22 @@ ThrowOr<SetResult> set_on_receiver(Agent& agent, Value receiver_, PropertyKey ke
 }
 
 ThrowOr<SetResult> try_set(Agent& agent, Object object, PropertyKey key, Value value, Value receiver, Gc gc) {
+    const auto write = [&](Object own) -> ThrowOr<std::optional<bool>> {
+        const auto set = answers_itself(own) ? nullptr : exotic_kind(own.tag()).set;
+        return set ? set(agent, own, key, value, gc) : std::optional<bool>();
+    };
+    if (receiver == object && !object.is_ordinary_object()) {  // kinds that write into their records
+        if (const std::optional<bool> answer = TRY(write(object)))
+            return *answer ? SetResult::Done : SetResult::ReadOnly;
+    }
     const PropertySlot slot = lookup(agent, object, key);
     if (slot.kind == PropertySlot::Exotic) {
         if (slot.holder.tag() == Tag::Module) return SetResult::ReadOnly;
         return TRY(proxy_set(agent, slot.holder, key, value, receiver, gc)) ? SetResult::Done : SetResult::ReadOnly;
     }
-    // Kinds that write into their records. Typed arrays also answer when they are met on the way.
-    const Object own = slot.holder && slot.holder.is_typed_array() ? slot.holder : object;
-    if (receiver == own && !own.is_ordinary_object()) {
-        if (const auto write = exotic_kind(own.tag()).set) {
-            const std::optional<bool> answer = TRY(write(agent, own, key, value, gc));
-            if (answer) return *answer ? SetResult::Done : SetResult::ReadOnly;
-        }
+    if (slot.holder && slot.holder.is_typed_array() && receiver == slot.holder) {  // met on the way to the prototypes
+        if (const std::optional<bool> answer = TRY(write(slot.holder)))
+            return *answer ? SetResult::Done : SetResult::ReadOnly;
     }
     switch (slot.kind) {
         case PropertySlot::Accessor: {

@@ -85,12 +85,13 @@ watched(1);
 new watched(1);
 0 in watched;
 same(log.join("; "), [
-    "set true string,number,object".replace("object", "function"),
+    "set true string,number,function",
     "getOwnPropertyDescriptor true string",
     "defineProperty true string,object",
     "deleteProperty true string",
     "apply true undefined,object",
     "construct true object,function",
+    "get true string,function",  // the new object's prototype
     "has true string",
 ].join("; "), "traps");
 
