@@ -1,7 +1,7 @@
 // Sizes that cost memory by use, and work that must not grow faster than they do.
 
 function same(found, wanted, what) {
-    if (!Object.is(found, wanted)) throw new Error(`${what}: ${String(found)}, not ${String(wanted)}`);
+    if (!Object.is(found, wanted)) throw new Error(`${what}: ${found}, not ${wanted}`);
 }
 
 let object = { x: 1 };

@@ -9,7 +9,7 @@ function messageOf(action) {
     return "nothing was thrown";
 }
 function same(found, wanted, what) {
-    if (!Object.is(found, wanted)) throw new Error(`${what}: ${String(found)}, not ${String(wanted)}`);
+    if (!Object.is(found, wanted)) throw new Error(`${what}: ${found}, not ${wanted}`);
 }
 
 const fixed = Object.defineProperty({ free: 1 }, "fixed", { value: 1 });
