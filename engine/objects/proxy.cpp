@@ -61,7 +61,8 @@ ThrowOr<> proxy_get_prototype_of(Agent& agent, Object proxy, Gc gc) {
     if (!prototype->is_object() && !prototype->is_null())
         return agent.throw_type_error("Handler prototype must be an object or null");
     if (TRY(is_extensible(agent, *trap.target, gc))) return *prototype;
-    if (TRY(get_prototype_of(agent, *trap.target, gc)) != *prototype)
+    const Value current = TRY(get_prototype_of(agent, *trap.target, gc));
+    if (current != *prototype)
         return agent.throw_type_error("handlerProto and targetProto are not the same value");
     return *prototype;
 }
@@ -72,7 +73,8 @@ ThrowOr<bool> proxy_set_prototype_of(Agent& agent, Object proxy, Value prototype
     if (!TRY(trap.find("setPrototypeOf", gc))) return set_prototype_of(agent, *trap.target, *prototype, gc);
     if (!TRY(trap.test({*trap.target, *prototype}, gc))) return false;
     if (TRY(is_extensible(agent, *trap.target, gc))) return true;
-    if (TRY(get_prototype_of(agent, *trap.target, gc)) != *prototype) {
+    const Value current = TRY(get_prototype_of(agent, *trap.target, gc));
+    if (current != *prototype) {
         return agent.throw_type_error(
             "'setPrototypeOf' on proxy: trap returned truish for setting a new prototype on the non-extensible proxy "
             "target");
