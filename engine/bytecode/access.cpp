@@ -78,9 +78,10 @@ ThrowOr<> get_for_update(Agent& agent, Value base, Value key, Value* converted, 
 }
 
 ThrowOr<void> put_value_element(Agent& agent, Value base, Value key, Value value, bool strict, Gc gc) {
+    const PropertyKey simple = primitive_key(agent.heap, key);
+    if (simple && overwrite(agent, base, simple, value)) return {};
     const Scoped receiver(agent, base), kept(agent, value);
     const Scoped object(agent, TRY(ToObject(agent, base)));
-    const PropertyKey simple = primitive_key(agent.heap, key);
     const Scoped name(agent, simple ? simple : TRY(ToPropertyKey(agent, key, gc)));
     if (TRY(set(agent, *object, *name, *kept, *receiver, gc)) || !strict) return {};
     return throw_not_set(agent, *name, *receiver, gc);

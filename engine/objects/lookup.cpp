@@ -227,6 +227,21 @@ ThrowOr<void> put_named(Agent& agent, Value base, PropertyKey key, Value value, 
     return {};
 }
 
+bool overwrite(Agent& agent, Value base, PropertyKey key, Value value) {
+    const Index<ObjectRecord> object = writable_record(agent.heap, base);
+    if (!object) return false;
+    if (!key.is_integer()) {
+        if (const KnownPlace known = known_place(agent, object, key); known.value && known.writable) {
+            set_slot(agent, object, known.site.slot, value);
+            return true;
+        }
+    }
+    PropertySlot slot;
+    if (!find_stored(agent.heap, object, key, slot) || !(slot.attributes & Writable)) return false;
+    set_slot(agent, object, slot.slot, value);
+    return true;
+}
+
 void define_named(Agent& agent, Object object, PropertyKey key, Value value, Site* sites) {
     Heap& heap = agent.heap;
     const Index<ObjectRecord> record(object);

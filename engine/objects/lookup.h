@@ -99,6 +99,8 @@ PropertySlot find_named(Agent& agent, Value base, PropertyKey key);
 ThrowOr<> get_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc);
 /// base.key = value. `strict`: a refusal throws.
 ThrowOr<void> put_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc);
+/// Overwrites a writable property that an ordinary object or a function has itself. False: take the full way.
+bool overwrite(Agent& agent, Value base, PropertyKey key, Value value);
 /// {key: value}: an own property of an object literal.
 void define_named(Agent& agent, Object object, PropertyKey key, Value value, Site* sites);
 /// base.key, to be called. Any value: the caller finds out whether it is a function.

@@ -2,7 +2,7 @@
 
 #include "engine/bytecode/code.h"
 #include "engine/objects/array.h"
-#include "engine/objects/exotic.h"
+#include "engine/objects/lookup.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/objects/proxy.h"
 #include "engine/values/bigint.h"
@@ -180,6 +180,18 @@ ThrowOr<bool> InstanceofOperator(Agent& agent, Value value_, Value target_, Gc g
     return OrdinaryHasInstance(agent, *target, *value, gc);
 }
 
+namespace {
+
+/// The property `prototype` of a constructor. Closures answer it from their record.
+ThrowOr<> prototype_property(Agent& agent, Object constructor, Gc gc) {
+    if (constructor.tag() == Tag::ECMAScriptFunction) {
+        if (const Value own = function_prototype(agent, constructor)) return own;
+    }
+    return Get(agent, constructor, "prototype", gc);
+}
+
+}
+
 ThrowOr<bool> OrdinaryHasInstance(Agent& agent, Value constructor, Value value_, Gc gc) {
     if (!is_callable(agent, constructor)) return false;
     if (constructor.tag() == Tag::BoundFunction) {
@@ -189,7 +201,7 @@ ThrowOr<bool> OrdinaryHasInstance(Agent& agent, Value constructor, Value value_,
     }
     if (!value_.is_object()) return false;
     const Scoped value(agent, Object(value_));
-    const Value prototype = TRY(Get(agent, Object(constructor), "prototype", gc));
+    const Value prototype = TRY(prototype_property(agent, Object(constructor), gc));
     if (!prototype.is_object()) return agent.throw_type_error("Non-object prototype found");
     return is_prototype_of(agent, Object(prototype), *value, gc);
 }
@@ -230,6 +242,11 @@ ThrowOr<bool> IsArray(Agent& agent, Value value) {
 }
 
 ThrowOr<> Invoke(Agent& agent, Value value_, PropertyKey key, std::initializer_list<Value> arguments, Gc gc) {
+    if (value_.is_object()) {
+        const PropertySlot found = lookup_known(agent, Object(value_), key);
+        if (found.kind == PropertySlot::Data && is_callable(agent, found.value))
+            return Call(agent, found.value, value_, arguments, gc);
+    }
     const Scoped value(agent, value_);
     const ScopedList kept(agent, std::vector(arguments));
     const Value method = TRY(GetV(agent, *value, key, gc));
@@ -282,7 +299,7 @@ ThrowOr<Index<RealmRecord>> GetFunctionRealm(Agent& agent, Object function) {
 
 ThrowOr<Object> GetPrototypeFromConstructor(Agent& agent, Object constructor_, Intrinsic default_prototype, Gc gc) {
     const Scoped constructor(agent, constructor_);
-    const Value prototype = TRY(Get(agent, *constructor, "prototype", gc));
+    const Value prototype = TRY(prototype_property(agent, *constructor, gc));
     if (prototype.is_object()) return Object(prototype);
     const Index<RealmRecord> realm = TRY(GetFunctionRealm(agent, *constructor));
     return agent.heap[realm][default_prototype];
