@@ -45,7 +45,7 @@ private:
         ScopeId scope;
         std::uint32_t declared, dynamic_scopes;
     };
-    enum class Binds : std::uint8_t { Lexical, Var, VarOfForOf };
+    enum class Binds : bool { Lexical, Var };
 
     // analysis.cpp: scopes, symbols, references
     Mark enter(ScopeKind kind, bool dynamic = false);

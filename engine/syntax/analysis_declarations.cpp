@@ -222,7 +222,7 @@ void Analyser::bind(BindingIdentifier& name, Binds binds) {
     for (SymbolId around = name.symbol; symbols_[around].scope != frame_->variables;
          around = bindings_[around].shadowed) {
         const bool allowed = bindings_[around].plain && symbols_[around].kind == SymbolKind::CatchParameter;
-        if (allowed && binds == Binds::Var) continue;
+        if (allowed) continue;
         return report("`" + std::string(source_.names.text(name.name)) + "` has already been declared", name.span,
                       around);
     }

@@ -107,8 +107,7 @@ void Analyser::for_each(ForEach& loop) {
         Variables& declaration = loop.left->as<Variables>();
         if (Expression* initialiser = declaration.declarators[0].initialiser) expression(initialiser);
         expression(loop.right);
-        const Binds var = loop.kind == Kind::ForOf ? Binds::VarOfForOf : Binds::Var;
-        pattern(declaration.declarators[0].target, lexical ? Binds::Lexical : var);
+        pattern(declaration.declarators[0].target, lexical ? Binds::Lexical : Binds::Var);
     } else {
         expression(loop.right);
         pattern(loop.left);

@@ -79,6 +79,7 @@ Token Lexer::invalid(const char* problem, const char* start, const char* end) {
     current.problem = problem;
     current.span.start = offset(start);
     position_ = end;
+    current.span.end = offset(end);
     return Token::Invalid;
 }
 

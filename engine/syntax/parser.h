@@ -208,7 +208,9 @@ private:
     Pattern* to_array_pattern(Array& array, Leaf leaf);
     Pattern* to_binding(Pattern* pattern);
     bool comma_follows(std::uint32_t end);
-    void check_simple_target(const Expression* target);  // of `++`, `+=`
+    /// Of `++`, `+=` and parts of patterns. With `call`, sloppy code may also have a call there, which throws when it
+    /// runs.
+    void check_simple_target(const Expression* target, bool call);
 
     // --- Expressions (parser_expressions.cpp)
 

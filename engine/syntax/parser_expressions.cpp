@@ -74,11 +74,11 @@ Expression* Parser::parse_cover_assignment() {
     if (!literal) check_cover();
     if (is_assignment(token())) {
         const Operator op = assignment_operators[static_cast<std::size_t>(token())];
-        if (at(Token::Assign)) {
+        if (at(Token::Assign) && left->kind != Kind::Call) {
             left = to_pattern(left, Leaf::Target);
             cover_error_ = {};
         } else {
-            check_simple_target(left);
+            check_simple_target(left, !is_logical(op));
         }
         next();
         Expression* value = parse_assignment();
@@ -175,7 +175,7 @@ Expression* Parser::parse_unary() {
             next();
             if (too_deep()) return make<Node>(Kind::Null, start);
             Expression* target = parse_unary();
-            check_simple_target(target);
+            check_simple_target(target, true);
             return make<Update>(Kind::Update, start, increment, true, target);
         }
         case Token::Identifier:
@@ -184,7 +184,7 @@ Expression* Parser::parse_unary() {
         default: {
             Expression* operand = parse_left_hand_side();
             if ((!at(Token::Increment) && !at(Token::Decrement)) || newline_before()) return operand;
-            check_simple_target(operand);
+            check_simple_target(operand, true);
             const bool increment = at(Token::Increment);
             next();
             return make<Update>(Kind::Update, start, increment, false, operand);

@@ -221,7 +221,7 @@ Property Parser::parse_property() {
             if (!cover_error_.message)
                 cover_error_ = {lexer_.current.span, "Expected `:` between name and value, found `=`"};
             next();
-            check_simple_target(property.value);
+            check_simple_target(property.value, false);
             const CoverError outer = std::exchange(cover_error_, {});
             Expression* value = parse_assignment();
             cover_error_ = outer;

@@ -146,14 +146,18 @@ Pattern* Parser::with_initialiser(std::uint32_t start, Pattern* target) {
 
 // --- From expressions to patterns
 
-void Parser::check_simple_target(const Expression* target) {
+void Parser::check_simple_target(const Expression* target, bool call) {
     switch (target->kind) {
+        case Kind::Call:
+            if (call && !context_.strict) return;
+            break;
         case Kind::Identifier: check_binding_name(target->as<Identifier>().name, target->span); return;
         case Kind::Member:
         case Kind::Index:
         case Kind::PrivateMember: return;
-        default: fail(target->span, "This cannot be assigned to: a name, a property or a pattern can");
+        default: break;
     }
+    fail(target->span, "This cannot be assigned to: a name, a property or a pattern can");
 }
 
 Pattern* Parser::to_pattern(Expression* expression, Leaf leaf) {
@@ -167,7 +171,7 @@ Pattern* Parser::to_pattern(Expression* expression, Leaf leaf) {
         }
     }
     if (binding) return fail(expression->span, "Expected a name or pattern");
-    check_simple_target(expression);
+    check_simple_target(expression, false);
     if (expression->kind != Kind::Identifier) expression->has_expressions = true;
     return expression;
 }

@@ -313,7 +313,11 @@ Statement* Parser::parse_for() {
                 if (of && async && !await && initialiser->kind == Kind::Identifier && !initialiser->parenthesised) {
                     return fail(first.span, "A `for (... of ...)` cannot begin with the name `async`");
                 }
-                initialiser = to_pattern(initialiser, Leaf::Target);
+                if (initialiser->kind == Kind::Call) {
+                    check_simple_target(initialiser, true);
+                } else {
+                    initialiser = to_pattern(initialiser, Leaf::Target);
+                }
                 cover_error_ = {};
             } else {
                 check_cover();

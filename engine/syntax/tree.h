@@ -112,7 +112,7 @@ struct Binary : Node { Operator op; Expression *left, *right; };
 struct Logical : Node { Operator op; Expression *left, *right; };
 struct PrivateIn : Node { Identifier* name; Expression* right; };   // the name begins with "#"
 struct Conditional : Node { Expression *test, *consequent, *alternate; };
-struct Assign : Node { Operator op; Pattern* target; Expression* value; };
+struct Assign : Node { Operator op; Pattern* target; Expression* value; };  // in sloppy code the target may be a Call, which throws
 struct Sequence : Node { List<Expression*> expressions; };
 struct Member : Node { Expression* object; NameId name; };
 struct Index : Node { Expression *object, *key; };
