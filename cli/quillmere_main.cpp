@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <csignal>
 #include <cstdio>
 
@@ -14,5 +16,8 @@ int main(int count, char** words) {
             return 1;
         }
     }
-    return quillmere::run_cli(arguments);
+    const int status = quillmere::run_cli(arguments);
+    // Nothing is torn down: that would take time, and a thread may be blocked for ever.
+    std::fflush(nullptr);
+    _exit(status);
 }

@@ -1,10 +1,95 @@
 #include "cli/repl.h"
 
+#include "engine/bytecode/interpreter.h"
+#include "engine/execution/script.h"
+#include "engine/objects/object.h"
+#include "extensions/profile.h"
+#include "runtime/install.h"
+#include "runtime/runtime.h"
+#include "runtime/sources.h"
+
 namespace quillmere {
 
-std::expected<void, CoreError> run_repl(const ReplOptions&, const QuillmereConfig&) {
-    return std::unexpected(
-        make_error(ErrorKind::RuntimeError, {"This build holds no runtime yet: it cannot evaluate entries."}));
+namespace {
+
+using Kind = ReplResult::Kind;
+
+Kind kind_of(const Agent& agent, Value value) {
+    if (value.is_undefined()) return Kind::Undefined;
+    if (value.is_null()) return Kind::Null;
+    if (value.is_boolean()) return Kind::Boolean;
+    if (value.is_numeric()) return Kind::Number;
+    if (!value.is_object()) return Kind::String;
+    if (quor::is_callable(agent, value)) return Kind::Function;
+    return value.tag() == quor::Tag::Array ? Kind::Array : Kind::Object;
+}
+
+class RuntimeEvaluator final : public ReplEvaluator {
+public:
+    explicit RuntimeEvaluator(Runtime& runtime) : runtime_(runtime), agent_(runtime.agent) {
+        runtime.host.on_error = [this](CoreError error) { errors_.push_back(std::move(error)); };
+    }
+
+    ReplResult evaluate(const std::string& entry) override {
+        std::shared_ptr<const quor::syntax::ParsedSource> parsed =
+            quor::syntax::parse(entry, {.goal = quor::syntax::Goal::Script,
+                                        .strict = true,
+                                        .typescript = true,
+                                        .stack_limit = agent_.native_stack_limit});
+        if (!parsed->diagnostics.empty())
+            return {.error = describe_diagnostics(*parsed, "<repl>", ErrorKind::ParseError)};
+        return runtime_.enter([&](Gc gc) -> ReplResult {
+            const auto program = quor::add_source(agent_, parsed, "<repl>", runtime_.host.realm, {});
+            const ThrowOr<> value =
+                quor::run_program(agent_, program, {}, agent_.realm().global_object, gc);
+            if (value.threw()) {
+                CoreError error = take_thrown(agent_, ErrorKind::RuntimeError, gc);
+                error.source.reset(), error.span.reset();  // the entry stands right above
+                return {.error = std::move(error)};
+            }
+            ReplResult result{.kind = kind_of(agent_, value.take())};
+            const ThrowOr<quor::String> text = quor::ToString(agent_, value.take(), gc);
+            if (text.threw()) {
+                agent_.thrown = {};
+            } else {
+                result.text = quor::to_utf8(agent_, text.take());
+            }
+            return result;
+        });
+    }
+
+    void collect_garbage() override {
+        if (agent_.heap.automatic) agent_.collect();
+    }
+
+    bool run_due(const std::function<void()>& before_first) override {
+        EventLoop& loop = runtime_.host.loop;
+        loop.before_task = before_first;
+        do {
+            if (auto jobs = runtime_.run_jobs(); !jobs) errors_.push_back(std::move(jobs).error());
+        } while (loop.run_task());
+        loop.before_task = nullptr;
+        return loop.work_left();
+    }
+    std::vector<CoreError> take_errors() override { return std::exchange(errors_, {}); }
+
+private:
+    Runtime& runtime_;
+    Agent& agent_;
+    std::vector<CoreError> errors_;
+};
+
+}
+
+std::expected<void, CoreError> run_repl(const ReplOptions& options, const QuillmereConfig& config) {
+    auto created = Runtime::create({.extensions = reference_profile(true)});
+    if (!created) return std::unexpected(std::move(created).error());
+    Runtime& runtime = *created->release();  // until the process ends
+    runtime.agent.heap.automatic = !(options.disable_gc || config.runtime.disable_gc);
+    if (options.expose_internals || config.runtime.expose_internals)
+        runtime.enter([&](Gc gc) { install_internals(runtime.agent, gc); });
+    RuntimeEvaluator evaluator(runtime);
+    run_repl_loop(evaluator);
 }
 
 }

@@ -1,9 +1,12 @@
 #include "cli/run.h"
 
 #include <algorithm>
+#include <cstdio>
 
 #include "cli/config.h"
 #include "cli/files.h"
+#include "extensions/profile.h"
+#include "runtime/runtime.h"
 
 namespace quillmere {
 
@@ -24,10 +27,19 @@ std::expected<void, CoreError> run_command(const RunOptions& options) {
     if (!is_selected(options.path, found.config.runtime)) return {};
     const auto import_map = load_import_maps(found.config, found.folder.empty() ? folder : found.folder);
     if (!import_map) return std::unexpected(import_map.error());
-    const auto text = read_source_file(options.path);
-    if (!text) return std::unexpected(text.error());
-    return std::unexpected(
-        make_error(ErrorKind::RuntimeError, {"This build holds no runtime yet: it cannot run scripts."}));
+    if (const auto text = read_source_file(options.path); !text) return std::unexpected(text.error());
+
+    auto runtime = Runtime::create({.extensions = reference_profile(true),
+                                    .profile = {.arguments = options.arguments, .reload = options.reload},
+                                    .import_map = *import_map,
+                                    .jsx_import_source = found.config.runtime.jsx_import_source});
+    if (!runtime) return std::unexpected(std::move(runtime).error());
+    // It stays until the process ends: tearing it down would take time, and a thread may be blocked for ever.
+    Runtime& running = *runtime->release();
+    if (auto started = running.run_file(options.path); !started) return started;
+    if (auto done = running.run(); !done) return done;
+    if (options.verbose || found.config.runtime.verbose) std::puts("Execution completed successfully: Null");
+    return {};
 }
 
 }

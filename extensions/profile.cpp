@@ -1,0 +1,20 @@
+#include "extensions/profile.h"
+
+#include <array>
+
+namespace quillmere {
+
+extern const ScriptSource webidl_scripts[];
+constinit const Extension webidl_extension{.name = "quillmere:webidl", .scripts = webidl_scripts};
+
+std::span<const Extension> reference_profile(bool with_window) {
+    static const std::array extensions = {
+        //W webidl_extension,
+        console_extension,
+        time_extension,
+    };
+    (void)with_window;
+    return extensions;
+}
+
+}

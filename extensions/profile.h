@@ -1,0 +1,15 @@
+#pragma once
+
+#include <span>
+
+#include "runtime/extension.h"
+
+namespace quillmere {
+
+// Each extension defines its descriptor beside its ops.
+extern const Extension webidl_extension, console_extension, time_extension;
+
+/// What every runtime of the program offers, in the order of the descriptors. Workers have no windows.
+std::span<const Extension> reference_profile(bool with_window);
+
+}

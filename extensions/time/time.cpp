@@ -1,0 +1,119 @@
+// setTimeout, setInterval and sleep: entries of the event loop's timer queue.
+
+#include <unordered_map>
+
+#include "extensions/profile.h"
+#include "runtime/host_data.h"
+
+namespace quillmere {
+
+namespace {
+
+using std::chrono::milliseconds;
+
+struct Timer {
+    TimeKey due;
+    milliseconds period;
+    quor::Global<Value> callback;
+    std::vector<quor::Global<Value>> arguments;
+};
+/// Timeouts and intervals are numbered apart, each from 1 on.
+struct TimerTable {
+    std::unordered_map<std::uint32_t, Timer> timers;
+    std::uint32_t last_id = 0;
+};
+struct TimeoutTable : TimerTable {};
+struct IntervalTable : TimerTable {};
+
+/// ToUint32, but for negative numbers: they mean "at once".
+ThrowOr<milliseconds> read_delay(Agent& agent, Value value, Gc gc) {
+    const double number = TRY(quor::ToNumber(agent, value, gc));
+    if (number < 0) return milliseconds(0);
+    return milliseconds(TRY(quor::ToUint32(agent, quor::make_number(agent.heap, number), gc)));
+}
+
+/// Calls the callback with what was given to go with it.
+void run_callback(HostData& host, const Timer& timer) {
+    host.agent->run_in_realm(host.realm, [&](Gc gc) {
+        std::vector<Value> arguments;
+        for (const auto& argument : timer.arguments) arguments.push_back(*argument);
+        host.call_back(*timer.callback, arguments, gc);
+    });
+}
+
+void fire_timeout(HostData& host, std::uint32_t id) {
+    const auto timer = host.state<TimeoutTable>().timers.extract(id);
+    --host.loop.pending;
+    run_callback(host, timer.mapped());
+}
+
+/// One tick is on its way at a time. Ticks that are missed aren't made up for.
+void fire_interval(HostData& host, std::uint32_t id) {
+    Timer& timer = host.state<IntervalTable>().timers.at(id);
+    const Clock::time_point now = Clock::now();
+    const Clock::time_point from = now - timer.due.time <= milliseconds(5) ? timer.due.time : now;
+    timer.due = host.loop.timers.add(from + timer.period, [&host, id] { fire_interval(host, id); });
+    run_callback(host, timer);
+}
+
+template <class Table, void (*fire)(HostData&, std::uint32_t)>
+ThrowOr<> set_timer(Agent& agent, Value, Arguments arguments, Gc gc) {
+    constexpr bool repeats = std::is_same_v<Table, IntervalTable>;
+    milliseconds delay = TRY(read_delay(agent, arguments[1], gc));
+    if (repeats) delay = std::max(delay, milliseconds(1));
+    HostData& host = host_data(agent);
+    Table& table = host.state<Table>();
+    while (table.timers.contains(++table.last_id)) {}
+    const std::uint32_t id = table.last_id;
+    Timer timer{.due = host.loop.timers.add(Clock::now() + delay, [&host, id] { fire(host, id); }),
+                .period = delay,
+                .callback = quor::Global(agent, arguments[0]),
+                .arguments = {}};
+    for (std::uint32_t i = 2; i < arguments.size(); ++i) timer.arguments.emplace_back(agent, arguments[i]);
+    table.timers.emplace(id, std::move(timer));
+    ++host.loop.pending;
+    return Value::integer(id);
+}
+
+template <class Table>
+void clear_timer(Agent& agent, Table& table, U32 id) {
+    const auto timer = table.timers.extract(id);
+    if (!timer) return;
+    HostData& host = host_data(agent);
+    host.loop.timers.remove(timer.mapped().due);
+    --host.loop.pending;
+}
+
+ThrowOr<> internal_sleep(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const milliseconds delay = TRY(read_delay(agent, arguments[0], gc));
+    HostData& host = host_data(agent);
+    const OpId op = host.begin_op();
+    host.loop.timers.add(Clock::now() + delay, [&host, op] { host.end_op(op, Outcome<>()); });
+    return host.promise_of(op);
+}
+
+constexpr Op ops[] = {{"internal_sleep", internal_sleep, 1}};
+constexpr Op global_ops[] = {
+    {"setInterval", set_timer<IntervalTable, fire_interval>, 2},
+    {"clearInterval", op<clear_timer<IntervalTable>>, 1},
+    {"setTimeout", set_timer<TimeoutTable, fire_timeout>, 2},
+    {"clearTimeout", op<clear_timer<TimeoutTable>>, 1},
+};
+
+}
+
+extern const ScriptSource time_modules[];
+
+constinit const Extension time_extension{
+    .name = "quillmere:time",
+    .ops = ops,
+    .global_ops = global_ops,
+    .modules = time_modules,
+    .init =
+        [](HostData& host) {
+            host.make_state<TimeoutTable>();
+            host.make_state<IntervalTable>();
+        },
+};
+
+}

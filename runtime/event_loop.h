@@ -1,0 +1,109 @@
+#pragma once
+
+#include <chrono>
+#include <functional>
+#include <map>
+#include <optional>
+
+#include "engine/execution/job.h"
+#include "runtime/io/channel.h"
+
+namespace quillmere {
+
+using Clock = std::chrono::steady_clock;
+
+/// When an entry of a TimeQueue is due, and its number among all.
+struct TimeKey {
+    Clock::time_point time;
+    std::uint64_t number = 0;
+    auto operator<=>(const TimeKey&) const = default;
+};
+
+/// Entries by the time when they are due; those of the same time in the order in which they came.
+template <class Entry>
+class TimeQueue {
+public:
+    TimeKey add(Clock::time_point time, Entry entry) {
+        const TimeKey key{time, ++last_number_};
+        entries_.emplace(key, std::move(entry));
+        return key;
+    }
+    void remove(TimeKey key) { entries_.erase(key); }
+    std::optional<Entry> take_due(Clock::time_point now) {
+        const auto first = entries_.begin();
+        if (first == entries_.end() || first->first.time > now) return std::nullopt;
+        return std::move(entries_.extract(first).mapped());
+    }
+    Clock::time_point next_time() const {
+        return entries_.empty() ? Clock::time_point::max() : entries_.begin()->first.time;
+    }
+    bool empty() const { return entries_.empty(); }
+    std::map<TimeKey, Entry>& entries() { return entries_; }
+
+private:
+    std::map<TimeKey, Entry> entries_;
+    std::uint64_t last_number_ = 0;
+};
+
+/// The engine's jobs, first in, first out.
+class JobQueue {
+public:
+    void push(const quor::Job& job) { jobs_.push_back(job); }
+    bool empty() const { return next_ == jobs_.size(); }
+    quor::Job take() {
+        const quor::Job job = jobs_[next_++];
+        if (empty()) {
+            jobs_.clear(), next_ = 0;
+        } else if (next_ == 4096) {  // a queue that never runs dry doesn't grow
+            jobs_.erase(jobs_.begin(), jobs_.begin() + 4096), next_ = 0;
+        }
+        return job;
+    }
+    void for_each_handle(auto&& visit) {
+        for (std::size_t i = next_; i < jobs_.size(); ++i) jobs_[i].for_each_handle(visit);
+    }
+
+private:
+    std::vector<quor::Job> jobs_;
+    std::size_t next_ = 0;
+};
+
+/// What the engine's thread has to do. One turn runs all jobs and then one task: a timer that is due, or a handler of
+/// the channel.
+class EventLoop {
+public:
+    using Task = std::move_only_function<void()>;
+
+    JobQueue jobs;
+    TimeQueue<quor::Job> timeout_jobs;  // of the engine; each keeps the loop alive
+    TimeQueue<Task> timers;             // of scripts; counted in `pending` by those who want to keep the loop alive
+    IoChannel channel;
+    std::uint32_t pending = 0;  // timers and ops that the program waits for
+
+    /// Called once a turn: handles the events of windows. The answer: whether one is open; then no wait is long.
+    std::function<bool()> iteration_hook;
+    /// Called in front of the next thing that happens, once: whatever it prints must not fall into a line being typed.
+    std::function<void()> before_task;
+    void announce_task() {
+        if (before_task) std::exchange(before_task, nullptr)();
+    }
+
+    /// Moves the engine's jobs that are due into the queue.
+    void queue_due_jobs() {
+        if (timeout_jobs.empty()) return;
+        const Clock::time_point now = Clock::now();
+        while (const std::optional<quor::Job> job = timeout_jobs.take_due(now)) jobs.push(*job);
+    }
+    bool work_left() const { return pending > 0 || !timeout_jobs.empty(); }
+    /// Runs one task that is ready. Timers and I/O take turns in coming first, so that neither starves the other.
+    bool run_task();
+    /// Waits until something is to be done.
+    void wait();
+
+private:
+    bool run_due_timer();
+
+    bool timer_first_ = false, window_is_open_ = false;
+};
+
+}

@@ -1,0 +1,162 @@
+#include "runtime/host_data.h"
+
+#include <algorithm>
+#include <atomic>
+
+#include "engine/builtins/json/json.h"
+#include "engine/execution/promise.h"
+#include "engine/execution/script.h"
+#include "engine/objects/object.h"
+#include "engine/objects/primitive_object.h"
+#include "runtime/sources.h"
+#include "support/report.h"
+#include "support/url/url.h"
+
+namespace quillmere {
+
+using quor::ErrorType;
+using quor::ModuleIndex;
+using quor::Object;
+
+HostData::HostData(std::span<const Extension> extensions, ProfileOptions profile)
+    : extensions(extensions), profile(std::move(profile)), on_error(report_error), loader_(this->profile.reload) {}
+HostData::~HostData() = default;
+
+std::size_t HostData::next_state_number() {
+    static std::atomic<std::size_t> count = 0;
+    return count++;
+}
+
+// --- Ops that end later
+
+OpId HostData::begin_op() {
+    if (free_ops_.empty()) {
+        free_ops_.push_back(static_cast<OpId>(op_promises_.size()));
+        op_promises_.emplace_back();
+    }
+    const OpId op = free_ops_.back();
+    free_ops_.pop_back();
+    op_promises_[op] = quor::create_promise(*agent);
+    ++loop.pending;
+    return op;
+}
+
+void HostData::settle_op(OpId op, const std::function<ThrowOr<>(Agent&)>& outcome) {
+    loop.announce_task();
+    agent->run_in_realm(realm, [&](Gc gc) {
+        const quor::PromiseCapability capability = quor::capability_of(Object(op_promises_[op]));
+        op_promises_[op] = {};
+        free_ops_.push_back(op);
+        --loop.pending;
+        const ThrowOr<> value = outcome(*agent);
+        if (value.threw()) {
+            quor::reject_promise(*agent, capability, std::exchange(agent->thrown, {}));
+        } else {
+            quor::resolve_promise(*agent, capability, value.take(), gc);
+        }
+    });
+}
+
+// --- Jobs and promises
+
+std::uint64_t HostData::enqueue_timeout_job(Agent&, quor::Job job, double milliseconds) {
+    const auto delay = std::chrono::duration<double, std::milli>(std::min(milliseconds, 1e12));
+    return loop.timeout_jobs.add(Clock::now() + std::chrono::ceil<Clock::duration>(delay), job).number;
+}
+
+void HostData::cancel_timeout_job(std::uint64_t key) {
+    std::erase_if(loop.timeout_jobs.entries(), [&](const auto& entry) { return entry.first.number == key; });
+}
+
+void HostData::promise_rejection_tracker(Agent&, Object promise, Rejection operation) {
+    if (operation == Rejection::Reject) {
+        unhandled_rejections.push_back(promise);
+    } else {
+        std::erase(unhandled_rejections, promise);
+    }
+}
+
+void HostData::post_from_any_thread(std::move_only_function<void(Agent&)> work) {
+    loop.channel.post([this, work = std::move(work)]() mutable {
+        loop.announce_task();
+        work(*agent);
+    });
+}
+
+void HostData::for_each_handle(quor::HandleVisitor& visitor) {
+    loop.jobs.for_each_handle(visitor);
+    for (auto& [key, job] : loop.timeout_jobs.entries()) job.for_each_handle(visitor);
+    for (Value& promise : op_promises_) visitor(promise);
+    for (Value& promise : unhandled_rejections) visitor(promise);
+    for (auto& [owner, modules] : modules_) {
+        for (auto& [name, module] : modules) visitor(module);
+    }
+    visitor(realm);
+}
+
+void HostData::call_back(Value function, std::span<const Value> arguments, Gc gc) {
+    if (!quor::is_callable(*agent, function)) return;
+    if (quor::Call(*agent, function, quor::undefined, arguments, gc).threw())
+        on_error(take_thrown(*agent, ErrorKind::ExecutionError, gc));
+}
+
+// --- Modules
+
+ModuleIndex HostData::find_module(const std::string& name) const {
+    const auto map = std::ranges::find(modules_, &agent->realm(), [](const auto& entry) { return entry.first; });
+    if (map == modules_.end()) return {};
+    const auto found = map->second.find(name);
+    return found == map->second.end() ? ModuleIndex() : found->second;
+}
+
+void HostData::register_module(const std::string& name, ModuleIndex module) {
+    auto map = std::ranges::find(modules_, &agent->realm(), [](const auto& entry) { return entry.first; });
+    if (map == modules_.end()) map = modules_.insert(map, {&agent->realm(), {}});
+    map->second.insert_or_assign(name, module);
+}
+
+ThrowOr<ModuleIndex> HostData::load_imported_module(Agent&, ModuleIndex referrer, const quor::ModuleRequest& request) {
+    std::string specifier = request.specifier;
+    const auto fail = [&](const CoreError& error) { return agent->throw_type_error(error.message); };
+    if (const ScriptSource* builtin = find_builtin_module(extensions, specifier)) {
+        if (const ModuleIndex known = find_module(specifier)) return known;
+        const ModuleIndex module = create_embedded_module(*agent, *builtin, specifier);
+        register_module(specifier, module);
+        return module;
+    }
+    std::optional<std::string> importer =
+        to_absolute_specifier(referrer ? quor::module_name(*agent, referrer) : "script.js");
+    if (import_map) {
+        if (auto mapped = resolve_with_import_map(*import_map, specifier, *importer)) {
+            specifier = *std::move(mapped);
+            importer.reset();
+        }
+    }
+    const auto resolved = resolve_module(specifier, importer);
+    if (!resolved) return fail(resolved.error());
+    if (const ModuleIndex known = find_module(*resolved)) return known;
+    const auto text = loader_.load(*resolved);
+    if (!text) return fail(text.error());
+    if (import_map) {
+        const auto digest = import_map->integrity.find(*resolved);
+        if (digest != import_map->integrity.end() && !matches_integrity(*text, digest->second)) {
+            return agent->throw_type_error("The integrity of module " + *resolved + " is not " + digest->second);
+        }
+    }
+    const ModuleIndex module = TRY(parse_module(*agent, *resolved, *text, jsx_import_source));
+    register_module(*resolved, module);
+    return module;
+}
+
+void HostData::get_import_meta_properties(Agent&, ModuleIndex module, Object meta) {
+    const std::string& name = quor::module_name(*agent, module);
+    std::string url = name;
+    if (name.starts_with('/') || !Url::parse(name)) {
+        const auto file = url_of_file(to_absolute_specifier(name));
+        url = file ? file->href() : "file://" + name;
+    }
+    quor::add_property(*agent, quor::Index<quor::ObjectRecord>(meta), quor::to_key(agent->heap, "url"),
+                       quor::make_string_from_utf8(*agent, url), quor::AllAttributes);
+}
+
+}

@@ -1,0 +1,132 @@
+#include "runtime/install.h"
+
+#include <algorithm>
+
+#include "engine/objects/object.h"
+#include "engine/execution/script.h"
+#include "runtime/sources.h"
+
+namespace quillmere {
+
+namespace {
+
+std::unexpected<CoreError> fail(std::string_view extension, std::string_view message) {
+    return std::unexpected(make_error(ErrorKind::ExtensionError, {extension, message}));
+}
+
+/// Depth-first search over what extensions need.
+class Order {
+public:
+    explicit Order(std::span<const Extension> extensions) : extensions_(extensions) {}
+
+    std::expected<void, CoreError> visit(const Extension& extension) {
+        if (std::ranges::count(done, &extension)) return {};
+        const bool cycle = std::ranges::count(path_, &extension) > 0;
+        path_.push_back(&extension);
+        if (cycle) {
+            std::string names;
+            for (auto at = std::ranges::find(path_, &extension); at != path_.end(); ++at) {
+                names += (names.empty() ? "" : " -> ") + std::string((*at)->name);
+            }
+            return fail(extension.name, "Dependency cycle: " + names);
+        }
+        for (const std::string_view needed : extension.needs) {
+            const auto found = std::ranges::find(extensions_, needed, &Extension::name);
+            if (found == extensions_.end())
+                return fail(extension.name, "Required extension '" + std::string(needed) + "' is not installed");
+            if (auto result = visit(*found); !result) return result;
+        }
+        path_.pop_back();
+        done.push_back(&extension);
+        return {};
+    }
+
+    std::vector<const Extension*> done;
+
+private:
+    std::span<const Extension> extensions_;
+    std::vector<const Extension*> path_;
+};
+
+std::expected<void, CoreError> check_modules(std::span<const Extension> extensions) {
+    for (const Extension& extension : extensions) {
+        if (std::ranges::count(extensions, extension.name, &Extension::name) > 1)
+            return fail(extension.name, "Extension was supplied more than once");
+        for (const ScriptSource* module = extension.modules; module && !module->name.empty(); ++module) {
+            const Extension* const provider = std::ranges::find_if(extensions, [&](const Extension& other) {
+                return find_builtin_module({&other, 1}, module->name) != nullptr;
+            }).base();
+            if (find_builtin_module({provider, 1}, module->name)->text != module->text) {
+                return fail(extension.name, "Module '" + std::string(module->name) + "' conflicts with the provider '" +
+                                                std::string(provider->name) + "'");
+            }
+        }
+    }
+    return {};
+}
+
+}
+
+std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::span<const Extension> extensions) {
+    if (const auto checked = check_modules(extensions); !checked) return std::unexpected(checked.error());
+    Order order(extensions);
+    for (const Extension& extension : extensions) {
+        if (const auto visited = order.visit(extension); !visited) return std::unexpected(visited.error());
+    }
+    return std::move(order.done);
+}
+
+namespace {
+
+bool define_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes) {
+    const quor::PropertyKey key = quor::to_key(agent.heap, op.name);
+    if (quor::lookup_own(agent, object, key).kind != quor::PropertySlot::Absent) return false;
+    const Value name = quor::make_static_string(agent, op.name);
+    quor::add_property(agent, quor::Index<quor::ObjectRecord>(object), key,
+                       quor::create_builtin_function(agent, op.function, op.length, name), attributes);
+    return true;
+}
+
+std::expected<void, CoreError> define_ops(Agent& agent, const std::vector<const Extension*>& extensions) {
+    const quor::Object object = quor::create_object(agent), global = agent.realm().global_object;
+    // Its shape is its own: a hundred ops don't leave a hundred shapes behind.
+    quor::ensure_own_shape(agent, quor::Index<quor::ObjectRecord>(object));
+    const quor::PropertyKey key = quor::to_key(agent.heap, "__quillmere__");
+    quor::add_property(agent, quor::Index<quor::ObjectRecord>(global), key, object, quor::HiddenAttributes);
+    for (const Extension* extension : extensions) {
+        const auto define = [&](std::span<const Op> ops, quor::Object target, std::uint8_t attributes) {
+            return std::ranges::find_if_not(
+                ops, [&](const Op& op) { return define_op(agent, target, op, attributes); });
+        };
+        for (auto failed = define(extension->ops, object, 0); failed != extension->ops.end();)
+            return fail(extension->name, "Could not install native operation '" + std::string(failed->name) + "'");
+        for (auto failed = define(extension->global_ops, global, quor::HiddenAttributes);
+             failed != extension->global_ops.end();)
+            return fail(extension->name, "Could not install native operation '" + std::string(failed->name) + "'");
+    }
+    return {};
+}
+
+}
+
+std::expected<void, CoreError> install_extensions(HostData& host, Gc gc) {
+    Agent& agent = *host.agent;
+    const auto extensions = order_extensions(host.extensions);
+    if (!extensions) return std::unexpected(extensions.error());
+    if (auto defined = define_ops(agent, *extensions); !defined) return defined;
+    for (const Extension* extension : *extensions) {
+        if (extension->init) extension->init(host);
+    }
+    for (const Extension* extension : *extensions) {
+        int number = 0;
+        for (const ScriptSource* script = extension->scripts; script && !script->name.empty(); ++script) {
+            const std::string name = "<ext:" + std::string(extension->name) + ":" + std::to_string(number++) + ">";
+            const quor::ModuleIndex module = create_embedded_module(agent, *script, name);
+            if (quor::load_link_and_evaluate_module(agent, module, gc).threw())
+                return fail(extension->name, take_thrown(agent, ErrorKind::RuntimeError, gc).message);
+        }
+    }
+    return {};
+}
+
+}

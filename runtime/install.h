@@ -1,0 +1,19 @@
+#pragma once
+
+#include <expected>
+#include <vector>
+
+#include "runtime/host_data.h"
+
+namespace quillmere {
+
+/// The extensions in the order of their installation: each behind those that it needs.
+std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::span<const Extension> extensions);
+
+/// Gives the running realm its ops and runs the extensions' scripts.
+std::expected<void, CoreError> install_extensions(HostData& host, Gc gc);
+
+/// Defines `__quor__`, which reaches into the engine, on the running realm's global object.
+void install_internals(Agent& agent, Gc gc);
+
+}

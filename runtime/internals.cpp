@@ -1,0 +1,46 @@
+// `__quor__`, for those who debug the engine.
+
+#include "engine/execution/script.h"
+#include "engine/objects/buffer.h"
+#include "engine/objects/object.h"
+#include "runtime/install.h"
+
+namespace quillmere {
+
+namespace {
+
+ThrowOr<> detach_array_buffer(Agent& agent, Value, Arguments arguments, Gc) {
+    if (arguments[0].tag() != quor::Tag::ArrayBuffer)
+        return agent.throw_error(quor::ErrorType::Error, "Cannot detach non ArrayBuffer argument");
+    agent.heap.edit(quor::Index<quor::BufferHeapData>(arguments[0])).block = {};
+    return quor::undefined;
+}
+
+ThrowOr<> create_realm(Agent& agent, Value, Arguments, Gc) {
+    const quor::Index<quor::RealmRecord> realm = quor::create_realm(agent);
+    return agent.run_in_realm(realm, [&](Gc gc) -> ThrowOr<> {
+        if (const auto installed = install_extensions(host_data(agent), gc); !installed)
+            return agent.throw_error(quor::ErrorType::Error, installed.error().message);
+        install_internals(agent, gc);
+        return agent.realm().global_object;
+    });
+}
+
+constexpr Op internals[] = {{"detachArrayBuffer", detach_array_buffer, 1}, {"createRealm", create_realm, 1}};
+
+}
+
+void install_internals(Agent& agent, Gc gc) {
+    const quor::Object object = quor::create_object(agent);
+    for (const Op& op : internals) {
+        const quor::PropertyKey key = quor::to_key(agent.heap, op.name);
+        const Value name = quor::make_static_string(agent, op.name);
+        quor::add_property(agent, quor::Index<quor::ObjectRecord>(object), key,
+                           quor::create_builtin_function(agent, op.function, op.length, name), quor::HiddenAttributes);
+    }
+    const quor::PropertyKey key = quor::to_key(agent.heap, "__quor__");
+    MUST(quor::DefinePropertyOrThrow(agent, agent.realm().global_object, key,
+                                     quor::PropertyDescriptor::data(object, quor::HiddenAttributes), gc));
+}
+
+}

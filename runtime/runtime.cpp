@@ -1,0 +1,109 @@
+#include "runtime/runtime.h"
+
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+#include "engine/execution/promise.h"
+#include "engine/execution/script.h"
+#include "runtime/install.h"
+#include "runtime/sources.h"
+#include "support/utf.h"
+
+namespace quillmere {
+
+Runtime::Runtime(RuntimeOptions options)
+    : host(options.extensions, std::move(options.profile)), agent(host) {
+    host.agent = &agent;
+    host.import_map = std::move(options.import_map);
+    if (options.jsx_import_source) host.jsx_import_source = *std::move(options.jsx_import_source);
+    host.realm = quor::create_realm(agent);
+}
+
+std::expected<std::unique_ptr<Runtime>, CoreError> Runtime::create(RuntimeOptions options) {
+    std::unique_ptr<Runtime> runtime(new Runtime(std::move(options)));
+    auto installed = runtime->enter([&](Gc gc) { return install_extensions(runtime->host, gc); });
+    if (!installed) return std::unexpected(std::move(installed).error());
+    return runtime;
+}
+
+namespace {
+
+std::unexpected<CoreError> file_error(std::string_view operation, const std::string& path, std::string cause) {
+    return std::unexpected(make_error(ErrorKind::FsError, {operation, path}, {std::move(cause)}));
+}
+
+std::expected<std::string, CoreError> read_entry(const std::string& path) {
+    std::error_code error;
+    const auto status = std::filesystem::status(path, error);
+    if (!std::filesystem::exists(status)) return file_error("validate", path, "File not found: " + path);
+    if (!std::filesystem::is_regular_file(status)) return file_error("validate", path, "Path is not a file: " + path);
+    std::ifstream stream(path, std::ios::binary);
+    if (!stream) return file_error("validate", path, system_error_text(errno));
+    std::string text{std::istreambuf_iterator<char>(stream), {}};
+    if (stream.bad()) return file_error("read", path, system_error_text(errno));
+    if (!utf::is_valid_utf8(text)) return file_error("read", path, "The file is not valid UTF-8");
+    return text;
+}
+
+}
+
+std::expected<void, CoreError> Runtime::run_file(const std::string& path) {
+    const auto text = read_entry(path);
+    if (!text) return std::unexpected(text.error());
+    if (utf::trim_start(*text).empty()) return {};
+    std::error_code error;
+    const std::filesystem::path canonical = std::filesystem::canonical(path, error);
+    const std::string name = error ? path : canonical.string();
+    const auto parsed = parse_user_source(agent, name, *text, host.jsx_import_source);
+    if (!parsed->diagnostics.empty())
+        return std::unexpected(describe_diagnostics(*parsed, path, ErrorKind::SyntaxError));
+    return enter([&](Gc gc) -> std::expected<void, CoreError> {
+        const quor::ModuleIndex module = quor::create_module(agent, parsed, name, host.realm);
+        host.register_module(name, module);
+        const ThrowOr<> result = quor::load_link_and_evaluate_module(agent, module, gc);
+        if (result.threw()) return std::unexpected(take_thrown(agent, ErrorKind::RuntimeError, gc));
+        if (result.take().is_object()) entry_promises_.emplace_back(agent, quor::Object(result.take()));
+        return {};
+    });
+}
+
+std::expected<void, CoreError> Runtime::run_jobs() {
+    EventLoop& loop = host.loop;
+    loop.queue_due_jobs();
+    if (loop.jobs.empty() && entry_promises_.empty() && host.unhandled_rejections.empty()) return {};
+    if (!loop.jobs.empty()) loop.announce_task();
+    return enter([&](Gc gc) -> std::expected<void, CoreError> {
+        while (!loop.jobs.empty()) {
+            const quor::Job job = loop.jobs.take();
+            // A job that throws is the clean-up of a registry: its callback's error.
+            if (quor::run_job(agent, job, gc).threw()) host.on_error(take_thrown(agent, ErrorKind::ExecutionError, gc));
+            if (!agent.kept_alive.empty()) agent.kept_alive.clear();
+            loop.queue_due_jobs();
+        }
+        for (const auto& entry : entry_promises_) {
+            const quor::PromiseHeapData& promise = agent.heap[quor::Index<quor::PromiseHeapData>(*entry)];
+            if (promise.state == quor::PromiseHeapData::Rejected)
+                return std::unexpected(describe_rejection(agent, promise.result, ErrorKind::RuntimeError, gc));
+        }
+        if (host.unhandled_rejections.empty()) return {};
+        const quor::Index<quor::PromiseHeapData> promise(host.unhandled_rejections.front());
+        host.unhandled_rejections.clear();
+        CoreError error = describe_rejection(agent, agent.heap[promise].result, ErrorKind::RuntimeError, gc);
+        error.causes = {std::move(error.message)};
+        error.kind = ErrorKind::ExecutionError;
+        error.message = make_error(error.kind, {"Unhandled promise rejection"}).message;
+        return std::unexpected(std::move(error));
+    });
+}
+
+std::expected<void, CoreError> Runtime::run() {
+    for (;;) {
+        if (auto jobs = run_jobs(); !jobs) return jobs;
+        if (host.loop.run_task()) continue;
+        if (!host.loop.work_left()) return {};
+        host.loop.wait();
+    }
+}
+
+}
