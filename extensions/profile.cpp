@@ -9,7 +9,7 @@ constinit const Extension webidl_extension{.name = "quillmere:webidl", .scripts 
 
 std::span<const Extension> reference_profile(bool with_window) {
     static const std::array extensions = {
-        //W webidl_extension,
+        webidl_extension,
         console_extension,
         time_extension,
     };

@@ -201,7 +201,7 @@ extern const ScriptSource console_scripts[];
 constinit const Extension console_extension{
     .name = "quillmere:console",
     .ops = ops,
-    //W .scripts = console_scripts,
+    .scripts = console_scripts,
     .init = [](HostData& host) { host.make_state<ConsoleState>(); },
 };
 
