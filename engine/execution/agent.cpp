@@ -126,11 +126,12 @@ Agent::EnterRealm::~EnterRealm() {
 
 // --- Errors
 
-Agent::Place Agent::place() const {
+Agent::Place Agent::place(bool outside_constructors) const {
     for (const Frame* each = frame; each > frames; --each) {
         if (!each->code || !each->ip) continue;
         const FunctionCode& function = heap[code_of(heap, each->registers[-1])];
         if (heap[function.source].embedded) continue;
+        if (outside_constructors && function.node->kind == syntax::FunctionKind::DerivedConstructor) continue;
         const auto running = static_cast<std::uint32_t>(each->ip - each->code->instructions.data()) - 1;
         const syntax::Span span = each->code->position_of(running);
         return {function.source, span.start, span.end};

@@ -100,12 +100,12 @@ public:
     /// The running function; word 0 at the bottom.
     Object running_function() const;
 
-    /// Where the running script stands, for errors and reports.
+    /// Where the running script stands, for errors and reports; if asked, outside of all derived constructors.
     struct Place {
         Index<SourceCodeHeapData> source;  // 0: no script runs
         std::uint32_t start = 0, end = 0;
     };
-    Place place() const;
+    Place place(bool outside_constructors = false) const;
 
     /// Runs `work(gc)` as the outermost script of a realm: the runtime's way into the engine.
     decltype(auto) run_in_realm(Index<RealmRecord> realm, auto&& work) {
