@@ -88,10 +88,7 @@ ThrowOr<quor::ModuleIndex> parse_module(Agent& agent, const std::string& name, s
     if (first.spans.empty()) return quor::Threw{};
     // Reports show the place in the source that doesn't parse, not the import.
     const auto source = agent.heap.make(quor::SourceCodeHeapData{.parsed = std::move(parsed), .name = name});
-    quor::ErrorHeapData& error = agent.heap.edit(quor::Index<quor::ErrorHeapData>(agent.thrown));
-    agent.thrown_source = error.source = source;
-    agent.thrown_start = error.start = first.spans[0].span.start;
-    agent.thrown_end = error.end = first.spans[0].span.end;
+    agent.blame({source, first.spans[0].span.start, first.spans[0].span.end});
     return quor::Threw{};
 }
 

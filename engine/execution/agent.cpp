@@ -139,6 +139,13 @@ Agent::Place Agent::place(bool outside_constructors) const {
     return {};
 }
 
+void Agent::blame(Place place) {
+    thrown_source = place.source, thrown_start = place.start, thrown_end = place.end;
+    if (thrown.tag() != Tag::Error) return;
+    ErrorHeapData& error = heap.edit(Index<ErrorHeapData>(thrown));
+    error.source = place.source, error.start = place.start, error.end = place.end;
+}
+
 Threw Agent::throw_value(Value value) {
     thrown = value;
     const Place here = place();

@@ -106,6 +106,8 @@ public:
         std::uint32_t start = 0, end = 0;
     };
     Place place(bool outside_constructors = false) const;
+    /// Shows the error that is on its way at a place of its own.
+    void blame(Place place);
 
     /// Runs `work(gc)` as the outermost script of a realm: the runtime's way into the engine.
     decltype(auto) run_in_realm(Index<RealmRecord> realm, auto&& work) {

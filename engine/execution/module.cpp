@@ -28,6 +28,7 @@ public:
     void read() {
         // Requests in source order; imports before exports, which may name them.
         for (const Statement* item : source_.program->body) {
+            span_ = item->span;
             if (item->kind == Kind::Import) imports(item->as<Import>());
             if (item->kind == Kind::ExportList && item->as<ExportList>().source)
                 (void)request(item->as<ExportList>().source, item->as<ExportList>().attributes);
@@ -46,7 +47,10 @@ private:
         std::ranges::stable_sort(request.attributes, {}, &std::pair<std::string, std::string>::first);
         const auto found = std::ranges::find(module_.requests, request);
         const auto index = static_cast<std::uint32_t>(found - module_.requests.begin());
-        if (found == module_.requests.end()) module_.requests.push_back(std::move(request));
+        if (found == module_.requests.end()) {
+            module_.requests.push_back(std::move(request));
+            module_.request_spans.push_back(span_);
+        }
         return index;
     }
     std::string text(NameId name) const { return quillmere::utf::to_valid_utf8(source_.names.text(name)); }
@@ -118,6 +122,7 @@ private:
 
     const ParsedSource& source_;
     SourceTextModuleRecord& module_;
+    Span span_;  // of the declaration that is being read
     std::vector<SymbolId> symbols_;  // of the module's scope, by name
 };
 

@@ -46,6 +46,7 @@ struct SourceTextModuleRecord {
     Slots environment;
     Object name_space, import_meta;                             // word 0: not made yet
     std::vector<ModuleRequest> requests;                        // in source order, each once
+    std::vector<syntax::Span> request_spans;
     std::vector<Index<SourceTextModuleRecord>> loaded_modules;  // by request; 0: not loaded
     std::vector<ImportEntry> imports;
     std::vector<ExportEntry> exports;

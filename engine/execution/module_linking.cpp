@@ -5,7 +5,6 @@
 #include "engine/execution/environment.h"
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/module.h"
-#include "engine/objects/primitive_object.h"
 
 namespace quor {
 
@@ -38,7 +37,12 @@ ThrowOr<void> LoadRequestedModules(Agent& agent, ModuleIndex first) {
         if (!agent.heap[module].loaded_modules[request]) {
             const ModuleRequest asked = agent.heap[module].requests[request];
             ThrowOr<ModuleIndex> loaded = agent.host.load_imported_module(agent, module, asked);
-            if (loaded.threw()) {  // the next attempt asks again
+            if (loaded.threw()) {
+                if (!agent.thrown_source) {
+                    const syntax::Span span = agent.heap[module].request_spans[request];
+                    agent.blame({agent.heap[agent.heap[module].program].source, span.start, span.end});
+                }
+                // The next attempt asks again.
                 for (const ModuleIndex each : visited) agent.heap.edit(each).status = SourceTextModuleRecord::New;
                 return Threw{};
             }
@@ -155,10 +159,7 @@ private:
 
     Threw fail(ModuleIndex module, syntax::Span span, std::string_view message) {
         (void)agent_.throw_error(ErrorType::SyntaxError, message);
-        ErrorHeapData& error = agent_.heap.edit(Index<ErrorHeapData>(agent_.thrown));
-        agent_.thrown_source = error.source = source_index(module);
-        agent_.thrown_start = error.start = span.start;
-        agent_.thrown_end = error.end = span.end;
+        agent_.blame({source_index(module), span.start, span.end});
         return {};
     }
 
