@@ -12,14 +12,14 @@ bool EventLoop::run_due_timer() {
 bool EventLoop::run_task() {
     window_is_open_ = iteration_hook && iteration_hook();
     timer_first_ = !timer_first_;
-    return timer_first_ ? run_due_timer() || channel.run_ready() : channel.run_ready() || run_due_timer();
+    return timer_first_ ? run_due_timer() || channel->run_ready() : channel->run_ready() || run_due_timer();
 }
 
 void EventLoop::wait() {
     constexpr std::chrono::milliseconds moment(50);
     Clock::time_point until = std::min(timers.next_time(), timeout_jobs.next_time());
     if (window_is_open_) until = std::min(until, Clock::now() + moment);
-    channel.wait_until(until);
+    channel->wait_until(until);
 }
 
 }

@@ -77,7 +77,7 @@ void HostData::promise_rejection_tracker(Agent&, Object promise, Rejection opera
 }
 
 void HostData::post_from_any_thread(std::move_only_function<void(Agent&)> work) {
-    loop.channel.post([this, work = std::move(work)]() mutable {
+    loop.channel->post([this, work = std::move(work)]() mutable {
         loop.announce_task();
         work(*agent);
     });
@@ -155,8 +155,20 @@ void HostData::get_import_meta_properties(Agent&, ModuleIndex module, Object met
         const auto file = url_of_file(to_absolute_specifier(name));
         url = file ? file->href() : "file://" + name;
     }
-    quor::add_property(*agent, quor::Index<quor::ObjectRecord>(meta), quor::to_key(agent->heap, "url"),
-                       quor::make_string_from_utf8(*agent, url), quor::AllAttributes);
+    const auto add = [&](Object object, std::string_view key, Value value) {
+        quor::add_property(*agent, quor::Index<quor::ObjectRecord>(object), quor::to_key(agent->heap, key), value,
+                           quor::AllAttributes);
+    };
+    add(meta, "url", quor::make_string_from_utf8(*agent, url));
+    if (!agent->heap[agent->heap[agent->heap[module].program].source].embedded) return;
+    const Object native = quor::create_object(*agent);
+    for (const Extension& extension : extensions) {
+        for (const Op& op : extension.native_ops) {
+            add(native, op.name,
+                quor::create_builtin_function(*agent, op.function, op.length, quor::make_static_string(*agent, op.name)));
+        }
+    }
+    add(meta, "native", native);
 }
 
 }

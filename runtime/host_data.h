@@ -62,6 +62,12 @@ public:
         return *static_cast<State*>(state_place<State>().get());
     }
 
+    /// Lets go of everything that refers to the engine, which ends next.
+    void release() {
+        loop.timers.entries().clear();
+        states_.clear();
+    }
+
     // --- Ops that end later. They keep the program alive meanwhile.
 
     /// A new promise, to be settled by end_op().

@@ -91,20 +91,72 @@ std::expected<void, CoreError> define_ops(Agent& agent, const std::vector<const 
     const quor::Object object = quor::create_object(agent), global = agent.realm().global_object;
     // Its shape is its own: a hundred ops don't leave a hundred shapes behind.
     quor::ensure_own_shape(agent, quor::Index<quor::ObjectRecord>(object));
-    const quor::PropertyKey key = quor::to_key(agent.heap, "__quillmere__");
-    quor::add_property(agent, quor::Index<quor::ObjectRecord>(global), key, object, quor::HiddenAttributes);
+    quor::add_property(agent, quor::Index<quor::ObjectRecord>(global), quor::to_key(agent.heap, "__quillmere__"),
+                       object, quor::HiddenAttributes);
     for (const Extension* extension : extensions) {
-        const auto define = [&](std::span<const Op> ops, quor::Object target, std::uint8_t attributes) {
-            return std::ranges::find_if_not(
-                ops, [&](const Op& op) { return define_op(agent, target, op, attributes); });
+        const auto refused = [&](const Op& op) {
+            return fail(extension->name, "Could not install native operation '" + std::string(op.name) + "'");
         };
-        for (auto failed = define(extension->ops, object, 0); failed != extension->ops.end();)
-            return fail(extension->name, "Could not install native operation '" + std::string(failed->name) + "'");
-        for (auto failed = define(extension->global_ops, global, quor::HiddenAttributes);
-             failed != extension->global_ops.end();)
-            return fail(extension->name, "Could not install native operation '" + std::string(failed->name) + "'");
+        for (const Op& op : extension->ops) {
+            if (!define_op(agent, object, op, 0)) return refused(op);
+        }
+        for (const Op& op : extension->global_ops) {
+            if (!define_op(agent, global, op, quor::HiddenAttributes)) return refused(op);
+        }
     }
     return {};
+}
+
+ThrowOr<void> run_scripts(Agent& agent, const Extension& extension, Gc gc) {
+    int number = 0;
+    for (const ScriptSource* script = extension.scripts; script && !script->name.empty(); ++script) {
+        const std::string name = "<ext:" + std::string(extension.name) + ":" + std::to_string(number++) + ">";
+        TRY(quor::load_link_and_evaluate_module(agent, create_embedded_module(agent, *script, name), gc));
+    }
+    return {};
+}
+
+// --- Scripts that run when one of their globals is first touched. Until then each is an accessor that the engine knows
+//     as lazy: getOwnPropertyDescriptor touches it, too.
+
+/// Takes the group's accessors away and runs its scripts. The function's data: the extension and the global's number.
+ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
+    const quor::Object function = agent.running_function();
+    const std::int64_t data =
+        agent.heap[quor::Index<quor::BuiltinFunctionHeapData>(function)].data.as_integer();
+    const Extension& extension = host_data(agent).extensions[static_cast<std::size_t>(data >> 16)];
+    for (const std::string_view name : extension.lazy_globals) {
+        const quor::Object global = agent.realm().global_object;
+        const quor::PropertyKey key = quor::to_key(agent.heap, name);
+        const quor::PropertySlot slot = quor::lookup_own(agent, global, key);
+        const bool lazy = slot.kind == quor::PropertySlot::Accessor &&
+                          agent.heap[quor::Index<quor::AccessorHeapData>(slot.value)].lazy;
+        if (lazy) TRY(quor::delete_property(agent, global, key, gc));
+    }
+    TRY(run_scripts(agent, extension, gc));
+    return quor::to_key(agent.heap, extension.lazy_globals[data & 0xFFFF]);
+}
+ThrowOr<> get_lazy(Agent& agent, Value, Arguments, Gc gc) {
+    const quor::PropertyKey key = TRY(touch(agent, gc));
+    return quor::Get(agent, agent.realm().global_object, key, gc);
+}
+ThrowOr<> set_lazy(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const quor::PropertyKey key = TRY(touch(agent, gc));
+    TRY(quor::Set(agent, agent.realm().global_object, key, arguments[0], quor::OnRefusal::Throw, gc));
+    return quor::undefined;
+}
+
+void define_lazy_globals(HostData& host, const Extension& extension) {
+    Agent& agent = *host.agent;
+    std::int64_t data = (&extension - host.extensions.data()) << 16;
+    for (const std::string_view name : extension.lazy_globals) {
+        const Value text = quor::make_static_string(agent, name), number = Value::integer(data++);
+        const quor::AccessorHeapData accessor{quor::create_builtin_function(agent, get_lazy, 0, text, number),
+                                              quor::create_builtin_function(agent, set_lazy, 1, text, number), true};
+        quor::add_property(agent, quor::Index<quor::ObjectRecord>(agent.realm().global_object),
+                           quor::to_key(agent.heap, name), Value(agent.heap.make(accessor).word()),
+                           quor::Enumerable | quor::Configurable | quor::IsAccessor);
+    }
 }
 
 }
@@ -118,12 +170,10 @@ std::expected<void, CoreError> install_extensions(HostData& host, Gc gc) {
         if (extension->init) extension->init(host);
     }
     for (const Extension* extension : *extensions) {
-        int number = 0;
-        for (const ScriptSource* script = extension->scripts; script && !script->name.empty(); ++script) {
-            const std::string name = "<ext:" + std::string(extension->name) + ":" + std::to_string(number++) + ">";
-            const quor::ModuleIndex module = create_embedded_module(agent, *script, name);
-            if (quor::load_link_and_evaluate_module(agent, module, gc).threw())
-                return fail(extension->name, take_thrown(agent, ErrorKind::RuntimeError, gc).message);
+        if (!extension->lazy_globals.empty()) {
+            define_lazy_globals(host, *extension);
+        } else if (run_scripts(agent, *extension, gc).threw()) {
+            return fail(extension->name, take_thrown(agent, ErrorKind::RuntimeError, gc).message);
         }
     }
     return {};

@@ -18,6 +18,7 @@ class Runtime {
 public:
     /// A runtime with one realm, in which the extensions are installed.
     static std::expected<std::unique_ptr<Runtime>, CoreError> create(RuntimeOptions options);
+    ~Runtime() { host.release(); }
 
     HostData host;
     Agent agent;

@@ -141,6 +141,12 @@ ThrowOr<std::optional<PropertyDescriptor>> get_own_property(Agent& agent, Object
     if (object.tag() == Tag::Module) return namespace_get_own_property(agent, object, key);
     const PropertySlot slot = lookup_own(agent, object, key);
     if (slot.kind == PropertySlot::Absent) return std::optional<PropertyDescriptor>();
+    if (slot.kind == PropertySlot::Accessor && agent.heap[Index<AccessorHeapData>(slot.value)].lazy) {
+        const Scoped kept(agent, object);
+        const Scoped kept_key(agent, key);
+        TRY(finish_get(agent, slot, key, object, gc));
+        return get_own_property(agent, *kept, *kept_key, gc);
+    }
     return std::optional(descriptor_of(agent.heap, slot));
 }
 

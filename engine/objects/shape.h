@@ -76,6 +76,7 @@ struct ObjectShape {
 /// {getter, setter} of an accessor property. Word 0: undefined.
 struct AccessorHeapData {
     Value getter, setter;
+    bool lazy = false;  // stands in for a value that its getter makes; scripts never see the accessor itself
     void for_each_handle(auto&& visit) { visit(getter), visit(setter); }
 };
 

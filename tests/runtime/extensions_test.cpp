@@ -2,10 +2,12 @@
 
 #include <gtest/gtest.h>
 
+#include <latch>
 #include <thread>
 
 #include "runtime/install.h"
 #include "runtime/resource_table.h"
+#include "runtime/thread_pool.h"
 
 using namespace quillmere;
 
@@ -57,10 +59,23 @@ TEST(EventLoop, TakesTurns) {
     loop.timers.add(now, [&] { happened += '1'; });
     loop.timers.add(now + std::chrono::milliseconds(1), [&] { happened += '3'; });
     loop.timers.remove(removed);
-    std::thread other([&] { loop.channel.post([&] { happened += 'p'; }); });
+    std::thread other([&] { loop.channel->post([&] { happened += 'p'; }); });
     other.join();
     while (happened.size() < 4) {
         if (!loop.run_task()) loop.wait();
     }
     EXPECT_TRUE(happened == "1p23" || happened == "p123") << happened;
+}
+
+TEST(ThreadPool, StartsThreadsForBlockedOnes) {
+    constexpr int count = 20;
+    std::latch opened(1), done(count);
+    for (int i = 0; i < count; ++i) {
+        ThreadPool::shared().run([&] {
+            opened.wait();
+            done.count_down();
+        });
+    }
+    ThreadPool::shared().run([&] { opened.count_down(); });
+    done.wait();
 }

@@ -1,0 +1,27 @@
+#pragma once
+
+#include <condition_variable>
+#include <deque>
+#include <functional>
+#include <mutex>
+
+namespace quillmere {
+
+/// Threads for work that blocks: files, name lookup, waiting for a process. One starts when work comes and none is idle,
+/// and ends after some idle seconds. Work may block for ever; it never touches an engine.
+class ThreadPool {
+public:
+    /// The process's one pool. It is never torn down.
+    static ThreadPool& shared();
+    void run(std::move_only_function<void()> work);
+
+private:
+    void serve();
+
+    std::mutex mutex_;
+    std::condition_variable arrived_;
+    std::deque<std::move_only_function<void()>> waiting_;
+    std::size_t idle_ = 0;
+};
+
+}

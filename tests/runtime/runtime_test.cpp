@@ -1,0 +1,76 @@
+// A runtime with an extension of its own: what extensions can offer, and how ops end later.
+
+#include "runtime/runtime.h"
+
+#include <gtest/gtest.h>
+
+#include <fstream>
+
+#include "runtime/async_op.h"
+
+using namespace quillmere;
+
+namespace {
+
+struct Log {
+    std::string text;
+};
+void record(Log& log, Text text) { log.text += text + ";"; }
+std::string shout(Text text) { return text + "!"; }
+Value read_later(Agent& agent, Text text) {
+    return run_blocking(agent, [text]() -> Outcome<std::string> {
+        if (text == "bad") return std::unexpected("no such text");
+        return "later " + text;
+    });
+}
+
+constexpr Op ops[] = {{"record", op<record>, 1}, {"read_later", op<read_later>, 1}};
+constexpr Op native_ops[] = {{"shout", op<shout>, 1}};
+constexpr ScriptSource scripts[] = {
+    {"heavy.js", R"(
+        __quillmere__.record("heavy runs");
+        globalThis.heavy = import.meta.native.shout("heavy");
+        globalThis.light = 1;)"},
+    {},
+};
+constexpr std::string_view lazy_globals[] = {"heavy", "light"};
+constexpr Extension extensions[] = {{
+    .name = "test",
+    .ops = ops,
+    .native_ops = native_ops,
+    .scripts = scripts,
+    .lazy_globals = lazy_globals,
+    .init = [](HostData& host) { host.make_state<Log>(); },
+}};
+
+/// What a program records.
+std::string run(const std::string& program) {
+    const std::string path = testing::TempDir() + "quillmere-runtime-test.js";
+    std::ofstream(path) << "const { record, read_later } = __quillmere__;" << program;
+    const auto runtime = Runtime::create({.extensions = extensions}).value();
+    auto result = runtime->run_file(path);
+    if (result) result = runtime->run();
+    if (!result) return result.error().message;
+    return runtime->host.state<Log>().text;
+}
+
+}
+
+TEST(LazyGlobals, RunTheirScriptsWhenTouched) {
+    EXPECT_EQ(run("record('heavy' in globalThis)"), "true;");
+    EXPECT_EQ(run("record(heavy); record(heavy)"), "heavy runs;heavy!;heavy!;");
+    EXPECT_EQ(run("record(Object.getOwnPropertyDescriptor(globalThis, 'heavy').value)"), "heavy runs;heavy!;");
+    EXPECT_EQ(run("light = 5; record(light); record(heavy)"), "heavy runs;5;heavy!;");
+}
+
+TEST(ImportMeta, HidesNativeOpsFromUsers) { EXPECT_EQ(run("record(import.meta.native)"), "undefined;"); }
+
+TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
+    EXPECT_EQ(run(R"(
+        const all = [read_later('a'), read_later('b')];
+        record('now');
+        for (const one of all) record(await one);
+        try { await read_later('bad') } catch (reason) { record('caught ' + reason) })"),
+              "now;later a;later b;caught no such text;");
+    EXPECT_EQ(run("await 0; read_later('bad')"), "Runtime error: Unhandled promise rejection");
+}
