@@ -40,8 +40,7 @@ public:
             return {.error = describe_diagnostics(*parsed, "<repl>", ErrorKind::ParseError)};
         return runtime_.enter([&](Gc gc) -> ReplResult {
             const auto program = quor::add_source(agent_, parsed, "<repl>", runtime_.host.realm, {});
-            const ThrowOr<> value =
-                quor::run_program(agent_, program, {}, agent_.realm().global_object, gc);
+            const ThrowOr<> value = quor::run_program(agent_, program, {}, agent_.realm().global_object, gc);
             if (value.threw()) {
                 CoreError error = take_thrown(agent_, ErrorKind::RuntimeError, gc);
                 error.source.reset(), error.span.reset();  // the entry stands right above

@@ -19,8 +19,8 @@ struct Extension {
     const ScriptSource* scripts = nullptr;    // evaluated at start-up, in order
     /// The globals that the scripts define. When there are some, the scripts run only once one of these is touched.
     std::span<const std::string_view> lazy_globals;
-    const ScriptSource* modules = nullptr;    // imported by specifier
-    void (*init)(HostData&) = nullptr;        // makes the states that are not there yet
+    const ScriptSource* modules = nullptr;  // imported by specifier
+    void (*init)(HostData&) = nullptr;      // makes the states that are not there yet
 };
 
 }

@@ -165,7 +165,8 @@ void HostData::get_import_meta_properties(Agent&, ModuleIndex module, Object met
     for (const Extension& extension : extensions) {
         for (const Op& op : extension.native_ops) {
             add(native, op.name,
-                quor::create_builtin_function(*agent, op.function, op.length, quor::make_static_string(*agent, op.name)));
+                quor::create_builtin_function(*agent, op.function, op.length,
+                                              quor::make_static_string(*agent, op.name)));
         }
     }
     add(meta, "native", native);

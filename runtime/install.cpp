@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "engine/objects/object.h"
 #include "engine/execution/script.h"
+#include "engine/objects/object.h"
 #include "runtime/sources.h"
 
 namespace quillmere {
@@ -54,8 +54,8 @@ std::expected<void, CoreError> check_modules(std::span<const Extension> extensio
             return fail(extension.name, "Extension was supplied more than once");
         for (const ScriptSource* module = extension.modules; module && !module->name.empty(); ++module) {
             const Extension* const provider = std::ranges::find_if(extensions, [&](const Extension& other) {
-                return find_builtin_module({&other, 1}, module->name) != nullptr;
-            }).base();
+                                                  return find_builtin_module({&other, 1}, module->name) != nullptr;
+                                              }).base();
             if (find_builtin_module({provider, 1}, module->name)->text != module->text) {
                 return fail(extension.name, "Module '" + std::string(module->name) + "' conflicts with the provider '" +
                                                 std::string(provider->name) + "'");
@@ -122,8 +122,7 @@ ThrowOr<void> run_scripts(Agent& agent, const Extension& extension, Gc gc) {
 /// Takes the group's accessors away and runs its scripts. The function's data: the extension and the global's number.
 ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
     const quor::Object function = agent.running_function();
-    const std::int64_t data =
-        agent.heap[quor::Index<quor::BuiltinFunctionHeapData>(function)].data.as_integer();
+    const std::int64_t data = agent.heap[quor::Index<quor::BuiltinFunctionHeapData>(function)].data.as_integer();
     const Extension& extension = host_data(agent).extensions[static_cast<std::size_t>(data >> 16)];
     for (const std::string_view name : extension.lazy_globals) {
         const quor::Object global = agent.realm().global_object;

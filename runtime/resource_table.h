@@ -12,8 +12,8 @@ struct NoLock {
     void unlock() {}
 };
 
-/// Native objects that scripts know by a number. Numbers count up from 0 and come again only after 2^32 others; one that
-/// is in use is passed over. What `get_mut` points at is good until the table changes: not across script.
+/// Native objects that scripts know by a number. Numbers count up from 0 and come again only after 2^32 others; one
+/// that is in use is passed over. What `get_mut` points at is good until the table changes: not across script.
 template <class Resource, class Lock = NoLock>
 class ResourceTable {
 public:

@@ -12,8 +12,7 @@
 
 namespace quillmere {
 
-Runtime::Runtime(RuntimeOptions options)
-    : host(options.extensions, std::move(options.profile)), agent(host) {
+Runtime::Runtime(RuntimeOptions options) : host(options.extensions, std::move(options.profile)), agent(host) {
     host.agent = &agent;
     host.import_map = std::move(options.import_map);
     if (options.jsx_import_source) host.jsx_import_source = *std::move(options.jsx_import_source);

@@ -7,8 +7,8 @@
 
 namespace quillmere {
 
-/// Threads for work that blocks: files, name lookup, waiting for a process. One starts when work comes and none is idle,
-/// and ends after some idle seconds. Work may block for ever; it never touches an engine.
+/// Threads for work that blocks: files, name lookup, waiting for a process. One starts when work comes and none is
+/// idle, and ends after some idle seconds. Work may block for ever; it never touches an engine.
 class ThreadPool {
 public:
     /// The process's one pool. It is never torn down.

@@ -95,7 +95,7 @@ struct SourceCodeHeapData {
     std::string name;          // as reports show it
     std::vector<Value> names;  // by NameId: engine strings, made at first use
     Index<RealmRecord> realm;
-    Word module;  // the SourceTextModule, or word 0 for a script
+    Word module;            // the SourceTextModule, or word 0 for a script
     bool embedded = false;  // the program's own: errors in it are shown where the user's code called it
 
     void for_each_handle(auto&& visit) {

@@ -78,12 +78,12 @@ bool clashes(const Agent& agent, Slots variables, std::string_view name) {
     const Value info = agent.heap.slots[variables][1];
     const ParsedSource& source = source_of(agent, info);
     const syntax::Scope& scope = source.scopes[scope_of(info)];
-    const bool parameters = scope_of(info) == source.functions[scope.function]->scope &&
-                            source.functions[scope.function]->body_scope != 0;
+    const bool parameters =
+        scope_of(info) == source.functions[scope.function]->scope && source.functions[scope.function]->body_scope != 0;
     return std::ranges::any_of(scope.symbols, [&](SymbolId id) {
         const syntax::Symbol& symbol = source.symbols[id];
-        const bool lexical = symbol.kind == SymbolKind::Let || symbol.kind == SymbolKind::Const ||
-                             symbol.kind == SymbolKind::Class;
+        const bool lexical =
+            symbol.kind == SymbolKind::Let || symbol.kind == SymbolKind::Const || symbol.kind == SymbolKind::Class;
         return (lexical || parameters) && source.names.text(symbol.name) == name;
     });
 }

@@ -122,7 +122,7 @@ private:
 
     const ParsedSource& source_;
     SourceTextModuleRecord& module_;
-    Span span_;  // of the declaration that is being read
+    Span span_;                      // of the declaration that is being read
     std::vector<SymbolId> symbols_;  // of the module's scope, by name
 };
 

@@ -44,8 +44,8 @@ struct SourceTextModuleRecord {
     Index<FunctionCode> program;
     Index<RealmRecord> realm;
     Slots environment;
-    Object name_space, import_meta;                             // word 0: not made yet
-    std::vector<ModuleRequest> requests;                        // in source order, each once
+    Object name_space, import_meta;       // word 0: not made yet
+    std::vector<ModuleRequest> requests;  // in source order, each once
     std::vector<syntax::Span> request_spans;
     std::vector<Index<SourceTextModuleRecord>> loaded_modules;  // by request; 0: not loaded
     std::vector<ImportEntry> imports;

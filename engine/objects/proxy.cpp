@@ -62,8 +62,7 @@ ThrowOr<> proxy_get_prototype_of(Agent& agent, Object proxy, Gc gc) {
         return agent.throw_type_error("Handler prototype must be an object or null");
     if (TRY(is_extensible(agent, *trap.target, gc))) return *prototype;
     const Value current = TRY(get_prototype_of(agent, *trap.target, gc));
-    if (current != *prototype)
-        return agent.throw_type_error("handlerProto and targetProto are not the same value");
+    if (current != *prototype) return agent.throw_type_error("handlerProto and targetProto are not the same value");
     return *prototype;
 }
 

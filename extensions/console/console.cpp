@@ -161,7 +161,8 @@ ThrowOr<> internal_css_to_ansi(Agent& agent, Value, Arguments arguments, Gc gc) 
         rest.remove_prefix(std::min(declaration.size() + 1, rest.size()));
         const std::size_t colon = declaration.find(':');
         if (colon == declaration.npos) continue;
-        const std::string_view property = trim(declaration.substr(0, colon)), value = trim(declaration.substr(colon + 1));
+        const std::string_view property = trim(declaration.substr(0, colon)),
+                               value = trim(declaration.substr(colon + 1));
         std::string code;
         if (property == "color" || property == "background-color") {
             code = color_code(value, property != "color");

@@ -21,9 +21,7 @@ Value settle_with(Agent& agent, asio::awaitable<Outcome<T>> work) {
                    [&host, op](std::exception_ptr failure, Outcome<T> outcome) {
                        try {
                            if (failure) std::rethrow_exception(failure);
-                       } catch (const std::exception& exception) {
-                           outcome = std::unexpected(exception.what());
-                       }
+                       } catch (const std::exception& exception) { outcome = std::unexpected(exception.what()); }
                        host.end_op(op, std::move(outcome));
                    });
     return promise;

@@ -27,7 +27,8 @@ std::string order(std::span<const Extension> extensions) {
 TEST(Extensions, ComeBehindWhatTheyNeed) {
     constexpr std::string_view q[] = {"q"}, r[] = {"r"}, p[] = {"p"};
     constexpr ScriptSource two[] = {{"quillmere:m", "2"}, {}}, three[] = {{"quillmere:m", "3"}, {}};
-    EXPECT_EQ(order(std::array{Extension{.name = "p", .needs = r}, Extension{.name = "q"}, Extension{.name = "r"}}), "rpq");
+    EXPECT_EQ(order(std::array{Extension{.name = "p", .needs = r}, Extension{.name = "q"}, Extension{.name = "r"}}),
+              "rpq");
     EXPECT_EQ(order(std::array{Extension{.name = "p", .needs = q}, Extension{.name = "q", .needs = p}}),
               "Extension 'p' error: Dependency cycle: p -> q -> p");
     EXPECT_EQ(order(std::array{Extension{.name = "p", .needs = q}}),

@@ -93,7 +93,9 @@ void Compiler::for_each(const ForEach& node, const Node* labels) {
     reset_completion();
     const Register iterator = allocate(3), scope = allocate();
     at(*node.right);
-    emit(node.kind == Kind::ForIn ? Op::EnumerateProperties : node.await ? Op::GetAsyncIterator : Op::GetIterator,
+    emit(node.kind == Kind::ForIn ? Op::EnumerateProperties
+         : node.await             ? Op::GetAsyncIterator
+                                  : Op::GetIterator,
          iterator);
     emit(Op::SaveScope, scope);
 

@@ -40,7 +40,7 @@ void Compiler::default_value(const Default& choice) {
     Label present;
     jump(Op::JumpIfNotUndefined, present, result_register());
     const Pattern& target = *choice.target;
-    const NameId name = target.kind == Kind::BindingIdentifier ? target.as<BindingIdentifier>().name
+    const NameId name = target.kind == Kind::BindingIdentifier                     ? target.as<BindingIdentifier>().name
                         : target.kind == Kind::Identifier && !target.parenthesised ? target.as<Identifier>().name
                                                                                    : NameId{name_empty};
     named_value(*choice.initialiser, text(name));
