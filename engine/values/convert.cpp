@@ -9,19 +9,6 @@ namespace quor {
 
 namespace {
 
-/// 7.1.1.1 OrdinaryToPrimitive
-ThrowOr<> OrdinaryToPrimitive(Agent& agent, Value value, Hint hint, Gc gc) {
-    const Scoped object(agent, Object(value));
-    constexpr PropertyKey names[] = {"toString", "valueOf"};
-    for (int turn = 0; turn < 2; ++turn) {
-        const Value method = TRY(Get(agent, *object, names[(hint == Hint::String) == (turn == 0) ? 0 : 1], gc));
-        if (!is_callable(agent, method)) continue;
-        const Value result = TRY(Call(agent, method, *object, {}, gc));
-        if (!result.is_object()) return result;
-    }
-    return agent.throw_type_error("Could not convert to primitive");
-}
-
 /// ToNumber of what is neither a Number nor an object.
 ThrowOr<double> primitive_to_number(Agent& agent, Value value) {
     if (value.is_undefined()) return std::nan("");
@@ -33,6 +20,19 @@ ThrowOr<double> primitive_to_number(Agent& agent, Value value) {
     return quillmere::string_to_number(text_of(agent, text));
 }
 
+}
+
+/// 7.1.1.1 OrdinaryToPrimitive
+ThrowOr<> OrdinaryToPrimitive(Agent& agent, Object receiver, Hint hint, Gc gc) {
+    const Scoped object(agent, receiver);
+    constexpr PropertyKey names[] = {"toString", "valueOf"};
+    for (int turn = 0; turn < 2; ++turn) {
+        const Value method = TRY(Get(agent, *object, names[(hint == Hint::String) == (turn == 0) ? 0 : 1], gc));
+        if (!is_callable(agent, method)) continue;
+        const Value result = TRY(Call(agent, method, *object, {}, gc));
+        if (!result.is_object()) return result;
+    }
+    return agent.throw_type_error("Could not convert to primitive");
 }
 
 ThrowOr<> ToPrimitive(Agent& agent, Value value, Hint hint, Gc gc) {

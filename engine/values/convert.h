@@ -12,6 +12,9 @@ namespace quor {
 enum class Hint : std::uint8_t { Default, Number, String };
 ThrowOr<> ToPrimitive(Agent& agent, Value value, Hint hint, Gc gc);
 
+/// 7.1.1.1 OrdinaryToPrimitive
+ThrowOr<> OrdinaryToPrimitive(Agent& agent, Object object, Hint hint, Gc gc);
+
 /// 7.1.2 ToBoolean
 bool to_boolean_slow(const Heap& heap, Value value);
 inline bool ToBoolean(const Heap& heap, Value value) {
