@@ -77,7 +77,9 @@ ThrowOr<> get_day(Agent& agent, Value this_value, Arguments, Gc) {
     const double time = TRY(this_time(agent, this_value));
     return time == time ? Value::integer(WeekDay(time)) : make_number(agent.heap, time);
 }
-ThrowOr<> get_time(Agent& agent, Value this_value, Arguments, Gc) { return make_number(agent.heap, TRY(this_time(agent, this_value))); }
+ThrowOr<> get_time(Agent& agent, Value this_value, Arguments, Gc) {
+    return make_number(agent.heap, TRY(this_time(agent, this_value)));
+}
 ThrowOr<> get_timezone_offset(Agent& agent, Value this_value, Arguments, Gc) {
     const double time = TRY(this_time(agent, this_value));
     return time == time ? Value::integer(0) : make_number(agent.heap, time);
@@ -88,7 +90,8 @@ ThrowOr<> store(Agent& agent, Object date, double time) {
     return make_number(agent.heap, TimeClip(time));
 }
 
-/// The setters change the fields from `first` on, at most up to `last`. The first argument counts also when it is missing.
+/// The setters change the fields from `first` on, at most up to `last`. The first argument counts also when it is
+/// missing.
 template <Field first, Field last>
 ThrowOr<> set(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     double time = TRY(this_time(agent, this_value));
@@ -133,8 +136,10 @@ ThrowOr<> to_primitive(Agent& agent, Value this_value, Arguments arguments, Gc g
     if (!this_value.is_object()) return agent.throw_type_error(display_text(agent, this_value) + " is not an object");
     const Value hint = arguments[0];
     if (hint == builtin("number")) return OrdinaryToPrimitive(agent, Object(this_value), Hint::Number, gc);
-    if (hint == builtin("string") || hint == builtin("default")) return OrdinaryToPrimitive(agent, Object(this_value), Hint::String, gc);
-    return agent.throw_type_error(R"(Expected 'hint' to be "string", "default", or "number", got )" + display_text(agent, hint));
+    if (hint == builtin("string") || hint == builtin("default"))
+        return OrdinaryToPrimitive(agent, Object(this_value), Hint::String, gc);
+    return agent.throw_type_error(R"(Expected 'hint' to be "string", "default", or "number", got )" +
+                                  display_text(agent, hint));
 }
 
 constexpr BuiltinProperty prototype_properties[] = {
