@@ -150,13 +150,10 @@ ThrowOr<> escape(Agent& agent, Value, Arguments arguments, Gc) {
     return make_string(agent, escaped);
 }
 
-/// 22.2.5.3 get RegExp [ %Symbol.species% ]
-ThrowOr<> own_species(Agent&, Value this_value, Arguments, Gc) { return this_value; }
-
 constexpr BuiltinProperty properties[] = {
     link("prototype", Intrinsic::RegExpPrototype, Attributes(0)),
     {"escape", 1, escape},
-    getter("[Symbol.species]", own_species),
+    species(),
 };
 
 }
@@ -170,7 +167,7 @@ bool has_plain_species(Agent& agent) {
     if (accessor.tag() != Tag::Accessor) return false;
     const Value getter = agent.heap[Index<AccessorHeapData>(accessor)].getter;
     return getter.tag() == Tag::BuiltinFunction &&
-           agent.heap[Index<BuiltinFunctionHeapData>(getter)].function == own_species;
+           agent.heap[Index<BuiltinFunctionHeapData>(getter)].function == return_this;
 }
 
 const BuiltinConstructor builtins::regexp{Intrinsic::RegExp, "RegExp", 2, construct, properties};

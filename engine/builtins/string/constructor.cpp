@@ -1,21 +1,30 @@
 // 22.1.1 The String Constructor
 
-#include <charconv>
-
 #include "engine/execution/builtin_table.h"
 #include "engine/objects/object.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/convert.h"
+#include "support/number_text.h"
 #include "support/utf.h"
 
 namespace quor {
 
 namespace {
 
+/// 20.4.3.3.1 SymbolDescriptiveString ( sym )
+ThrowOr<String> descriptive_text(Agent& agent, Value symbol) {
+    const String description = key_text(agent, PropertyKey(symbol));
+    TextBuilder text;
+    for (const std::string_view part :
+         {std::string_view("Symbol("), text_of(agent, description), std::string_view(")")})
+        text.add(part);
+    return text.finish(agent);
+}
+
 /// 22.1.1.1 String ( value )
 ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
     const Value value = arguments[0];
-    if (!new_target && value.is_symbol()) return make_string(agent, display_text(agent, value));
+    if (!new_target && value.is_symbol()) return descriptive_text(agent, value);
     const Scoped target(agent, new_target);
     const Scoped text(agent, arguments.size() ? TRY(ToString(agent, value, gc)) : String());
     if (!*target) return *text;
@@ -36,18 +45,33 @@ ThrowOr<> from_char_code(Agent& agent, Value, Arguments arguments, Gc gc) {
     return text.finish(agent);
 }
 
+/// The shortest digits of a finite number, without an exponent.
+std::string positional_text(double value) {
+    std::string text = quillmere::to_exponential(std::abs(value), std::nullopt);
+    const std::size_t mark = text.find('e');
+    const int exponent = std::atoi(text.c_str() + mark + 1);
+    std::string digits = text.substr(0, mark);
+    if (digits.size() > 1) digits.erase(1, 1);
+    if (exponent < 0) digits.insert(0, static_cast<std::size_t>(-exponent), '0');
+    const auto whole = static_cast<std::size_t>(std::max(exponent, 0)) + 1;
+    if (digits.size() < whole) digits.resize(whole, '0');
+    if (digits.size() > whole) digits.insert(whole, 1, '.');
+    return value < 0 ? "-" + digits : digits;
+}
+
 /// The RangeError for what is no code point. A single Integer is shown in decimal, others as 64 bits in hexadecimal.
 Threw refuse_code_point(Agent& agent, Value number, bool single) {
-    char text[400];
+    std::string text;
     if (number.is_integer()) {
-        const auto integer = static_cast<long long>(number.as_integer());
-        std::snprintf(text, sizeof text, single ? "%lld" : "0x%06llX", integer);
+        char digits[24];
+        std::snprintf(digits, sizeof digits, single ? "%lld" : "0x%06llX", static_cast<long long>(number.as_integer()));
+        text = digits;
     } else if (const double value = number_of(agent.heap, number); std::isfinite(value)) {
-        *std::to_chars(text, text + sizeof text, value, std::chars_format::fixed).ptr = 0;
+        text = positional_text(value);
     } else {
-        std::snprintf(text, sizeof text, "%s", std::isnan(value) ? "NaN" : value < 0 ? "-inf" : "inf");
+        text = std::isnan(value) ? "NaN" : value < 0 ? "-inf" : "inf";
     }
-    return agent.throw_range_error(std::string(text) + " is not a valid code point");
+    return agent.throw_range_error(text + " is not a valid code point");
 }
 
 /// 22.1.2.2 String.fromCodePoint ( ...codePoints )

@@ -110,12 +110,16 @@ check([
 
 // The constructor
 check([
+  [() => String(Symbol("x\uD800")) + String(Symbol()) === "Symbol(x\uD800)Symbol()", true],
+  [() => new String(Symbol()), "TypeError: Cannot turn Symbol into string"],
   [() => String.fromCharCode(0xD83D, 0xDE00, 65.9, -1) === face + "A\uFFFF", true],
   [() => String.fromCharCode(0xD83D, 0x41).length, 2],
   [() => String.fromCodePoint("65", 0xD83D, 0xDE00), "A" + face],
   [() => String.fromCodePoint(0x110000), "RangeError: 1114112 is not a valid code point"],
   [() => String.fromCodePoint(65, 0x110000), "RangeError: 0x110000 is not a valid code point"],
   [() => String.fromCodePoint(1.5), "RangeError: 1.5 is not a valid code point"],
+  [() => String.fromCodePoint(1e23), "RangeError: 100000000000000000000000 is not a valid code point"],
+  [() => String.fromCodePoint(-1.25e-7), "RangeError: -0.000000125 is not a valid code point"],
   [() => String.fromCodePoint(-Infinity), "RangeError: -inf is not a valid code point"],
   [() => String.raw({ raw: ["a", "b"] }, 1, 2, 3), "a1b"],
   [() => String.raw({ raw: "\uD83D\uDE00x" }, "", ""), face + "x"],
