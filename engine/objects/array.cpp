@@ -15,10 +15,12 @@ std::uint8_t element_attributes(const ArrayHeapData& array) {
     return array.frozen ? Enumerable : array.sealed ? Writable | Enumerable : AllAttributes;
 }
 
-/// Whether an element at `index` is near enough to the others: memory follows use.
+/// Whether an element behind the room that there is leaves the others dense: memory follows use.
 bool stays_dense(const ArrayHeapData& array, std::uint32_t index) {
     constexpr std::uint32_t near = 1 << 16, known_length = 1 << 25;
-    return index < near || index / 4 <= array.stored || (index < array.length && array.length <= known_length);
+    if (index < near || index == array.stored || (index < array.length && array.length <= known_length)) return true;
+    const auto holes = array.maybe_holes ? std::count(array.elements, array.elements + array.stored, Value()) : 0;
+    return index / 8 <= array.stored - holes;
 }
 
 /// Makes room for `count` elements; false when the memory can't be had.

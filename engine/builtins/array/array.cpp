@@ -66,9 +66,12 @@ ThrowOr<Object> ArraySpeciesCreate(Agent& agent, Object original, std::int64_t l
         const RealmRecord& realm = agent.heap[TRY(GetFunctionRealm(agent, Object(constructor)))];
         if (constructor == realm[Intrinsic::Array]) constructor = undefined;  // another realm's
     }
-    if (constructor.is_object()) constructor = TRY(read_species(agent, Object(constructor), gc));
+    if (constructor.is_object()) {
+        constructor = TRY(read_species(agent, Object(constructor), gc));
+        if (constructor.is_null()) constructor = undefined;
+    }
     // Faster than ECMA-262's steps because %Array% would do just this.
-    if (constructor.is_nullish() || constructor == agent.realm()[Intrinsic::Array]) return plain();
+    if (constructor.is_undefined() || constructor == agent.realm()[Intrinsic::Array]) return plain();
     if (!is_constructor(agent, constructor)) return agent.throw_type_error("Not a constructor");
     const Value argument = make_number(agent.heap, length);
     return Construct(agent, Object(constructor), {&argument, 1}, {}, gc);

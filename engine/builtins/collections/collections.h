@@ -13,9 +13,6 @@ Threw throw_invalid_weak_key(Agent& agent, Value value);
 /// -0 and 0 are one key.
 inline Value canonical_key(Value key) { return key == Value::inline_number(-0.0) ? Value::integer(0) : key; }
 
-/// The getter behind [Symbol.species].
-ThrowOr<> answer_this(Agent& agent, Value this_value, Arguments arguments, Gc gc);
-
 Object create_collection_iterator(Agent& agent, Tag tag, Object target, CollectionIteratorHeapData::Kind kind);
 
 /// AddEntriesFromIterable and its siblings: calls `adder` with what `iterable` yields, as [key, value] pairs or single

@@ -79,8 +79,6 @@ ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable,
     return for_of(agent, iterable, add, gc);
 }
 
-ThrowOr<> answer_this(Agent&, Value this_value, Arguments, Gc) { return this_value; }
-
 const BuiltinObject builtins::map_iterator_prototype{Intrinsic::MapIteratorPrototype, map_iterator_properties,
                                                      Intrinsic::IteratorPrototype};
 const BuiltinObject builtins::set_iterator_prototype{Intrinsic::SetIteratorPrototype, set_iterator_properties,

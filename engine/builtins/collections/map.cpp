@@ -132,7 +132,7 @@ constexpr BuiltinProperty prototype_properties[] = {
 constexpr BuiltinProperty constructor_properties[] = {
     {"groupBy", 2, group_by},
     link("prototype", Intrinsic::MapPrototype, Attributes(0)),
-    getter("[Symbol.species]", answer_this),
+    species(),
 };
 
 }

@@ -95,7 +95,7 @@ constexpr BuiltinProperty prototype_properties[] = {
 };
 constexpr BuiltinProperty constructor_properties[] = {
     link("prototype", Intrinsic::SetPrototype, Attributes(0)),
-    getter("[Symbol.species]", answer_this),
+    species(),
 };
 
 }
