@@ -42,8 +42,18 @@ ThrowOr<> step_array(Agent& agent, Object array, std::uint64_t index, Gc gc) {
     return Get(agent, array, PropertyKey::integer(static_cast<std::int64_t>(index)), gc);
 }
 
-ThrowOr<> read_result(Agent& agent, Value result, Gc gc) {
-    if (!result.is_object()) return agent.throw_type_error("Iterator returned a non-object result");
+namespace {
+
+/// Native code and the interpreter complain of the same faults in different words.
+struct Complaints {
+    std::string_view result, returned;
+};
+constexpr Complaints native{"The iterator result was not an object", "Invalid iterator 'return' method return value"};
+constexpr Complaints interpreted{"Iterator returned a non-object result",
+                                 "iterator.return() returned a non-object value"};
+
+ThrowOr<> read_result(Agent& agent, Value result, const Complaints& complaints, Gc gc) {
+    if (!result.is_object()) return agent.throw_type_error(complaints.result);
     if (result.tag() == Tag::Object) {
         const ObjectRecord& object = agent.heap[Index<ObjectRecord>(result)];
         if (object.shape == agent.realm().iterator_result_shape) {
@@ -56,7 +66,7 @@ ThrowOr<> read_result(Agent& agent, Value result, Gc gc) {
     return Get(agent, *kept, "value", gc);
 }
 
-ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, Gc gc) {
+ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, const Complaints& complaints, Gc gc) {
     if (iterator.tag() == Tag::Generator && next == agent.realm()[Intrinsic::GeneratorPrototypeNext])
         return step_generator(agent, Object(iterator), gc);
     if ((iterator.tag() == Tag::MapIterator || iterator.tag() == Tag::SetIterator) &&
@@ -65,7 +75,26 @@ ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, Gc gc) {
         if (agent.heap[Index<BuiltinFunctionHeapData>(next)].function == own)
             return step_collection(agent, Object(iterator));
     }
-    return read_result(agent, TRY(Call(agent, next, iterator, {}, gc)), gc);
+    return read_result(agent, TRY(Call(agent, next, iterator, {}, gc)), complaints, gc);
+}
+
+ThrowOr<void> close_iterator(Agent& agent, Value iterator, bool is_array, const Complaints& complaints, Gc gc) {
+    const Scoped kept(agent, iterator);
+    const Value method = TRY(find_return(agent, iterator, is_array, gc));
+    if (method.is_undefined()) return {};
+    const Value answer = TRY(Call(agent, method, *kept, {}, gc));
+    if (!answer.is_object()) return agent.throw_type_error(complaints.returned);
+    return {};
+}
+
+}
+
+ThrowOr<> read_result(Agent& agent, Value result, Gc gc) { return read_result(agent, result, interpreted, gc); }
+ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, Gc gc) {
+    return step_iterator(agent, iterator, next, interpreted, gc);
+}
+ThrowOr<void> close_iterator(Agent& agent, Value iterator, bool is_array, Gc gc) {
+    return close_iterator(agent, iterator, is_array, interpreted, gc);
 }
 
 ThrowOr<std::optional<Value>> IteratorStepValue(Agent& agent, Scoped<IteratorRecord>& record, Gc gc) {
@@ -74,7 +103,7 @@ ThrowOr<std::optional<Value>> IteratorStepValue(Agent& agent, Scoped<IteratorRec
     const Value next = record->next;
     const Value value = next.is_integer()
                             ? TRY(step_array(agent, Object(record->iterator), std::uint64_t(next.as_integer()), gc))
-                            : TRY(step_iterator(agent, record->iterator, next, gc));
+                            : TRY(step_iterator(agent, record->iterator, next, native, gc));
     if (value == finished) return std::optional<Value>();
     if (next.is_integer()) record.edit().next = Value::integer(next.as_integer() + 1);
     record.edit().done = false;
@@ -86,18 +115,9 @@ ThrowOr<> find_return(Agent& agent, Value iterator, bool is_array, Gc gc) {
     return GetMethod(agent, agent.realm()[Intrinsic::ArrayIteratorPrototype], "return", gc);
 }
 
-ThrowOr<void> close_iterator(Agent& agent, Value iterator, bool is_array, Gc gc) {
-    const Scoped kept(agent, iterator);
-    const Value method = TRY(find_return(agent, iterator, is_array, gc));
-    if (method.is_undefined()) return {};
-    const Value answer = TRY(Call(agent, method, *kept, {}, gc));
-    if (!answer.is_object()) return agent.throw_type_error("iterator.return() returned a non-object value");
-    return {};
-}
-
 ThrowOr<void> IteratorClose(Agent& agent, const Scoped<IteratorRecord>& record, Gc gc) {
     if (record->done) return {};
-    return close_iterator(agent, record->iterator, record->next.is_integer(), gc);
+    return close_iterator(agent, record->iterator, record->next.is_integer(), native, gc);
 }
 
 Threw close_after_throw(Agent& agent, const Scoped<IteratorRecord>& record, Gc gc) {
