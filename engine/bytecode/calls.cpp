@@ -136,8 +136,12 @@ ThrowOr<> revoke_proxy(Agent& agent, Value revoker) {
 
 ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
     TRY(agent.check_stack());
-    if (!push_function(agent, base, count, Frame::FromNative, {})) return Threw{};
-    return run(agent, undefined, gc);
+    const ECMAScriptFunctionHeapData& function = agent.heap[Index<ECMAScriptFunctionHeapData>(*base)];
+    const Code* code = agent.heap[function.code].code.get();
+    const Frame* frame = code && code->calls_plainly
+                             ? push_frame(agent, code, function.environment, base, count, Frame::FromNative)
+                             : push_function(agent, base, count, Frame::FromNative, {});
+    return frame ? run(agent, undefined, gc) : Threw{};
 }
 
 ThrowOr<> call_on_stack(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
@@ -189,13 +193,14 @@ ThrowOr<> construct_on_stack(Agent& agent, Value* base, std::uint32_t count, Obj
 namespace {
 
 /// Copies a native call's values to the stack. Null: threw.
-Value* push_call(Agent& agent, Value function, Value this_value, std::span<const Value> arguments) {
+[[gnu::always_inline]] inline Value* push_call(Agent& agent, Value function, Value this_value,
+                                               std::span<const Value> arguments) {
     Value* base = top_of_stack(agent);
     Value* top = base + 2 + arguments.size();
     if (top > agent.stack_limit && !extend_stacks(agent, agent.frame, top)) return nullptr;
     base[0] = function;
     base[1] = this_value;
-    std::ranges::copy(arguments, base + 2);
+    for (Value* place = base + 2; const Value argument : arguments) *place++ = argument;
     return base;
 }
 
@@ -205,7 +210,10 @@ ThrowOr<> Call(Agent& agent, Value function, Value this_value, std::span<const V
     Value* base = push_call(agent, function, this_value, arguments);
     if (!base) return Threw{};
     const ClaimStack claimed(agent, base + 2 + arguments.size());
-    return call_on_stack(agent, base, static_cast<std::uint32_t>(arguments.size()), gc);
+    const auto count = static_cast<std::uint32_t>(arguments.size());
+    if (base->tag() == Tag::ECMAScriptFunction) [[likely]]
+        return run_function(agent, base, count, gc);
+    return call_on_stack(agent, base, count, gc);
 }
 ThrowOr<> Call(Agent& agent, Value function, Value this_value, std::initializer_list<Value> arguments, Gc gc) {
     return Call(agent, function, this_value, std::span<const Value>(arguments.begin(), arguments.size()), gc);

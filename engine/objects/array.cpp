@@ -176,13 +176,10 @@ ThrowOr<std::optional<bool>> define(Agent& agent, Object array, PropertyKey key,
     return std::optional(defined);
 }
 
-/// What is there already, and the next element. Any other new element asks the prototypes first.
+/// An element that is there already, or that meets nothing on the prototypes. Any other one takes the ordinary way.
 ThrowOr<std::optional<bool>> set(Agent& agent, Object array, PropertyKey key, Value value, Gc) {
-    ArrayHeapData& record = edit(agent, array);
-    if (key == PropertyKey::integer(record.length) && push_fast(agent, array, {&value, 1})) return std::optional(true);
-    if (!key.is_array_index() || !element_at(record, key.as_integer())) return std::optional<bool>();
-    if (record.frozen) return std::optional(false);
-    record.elements[key.as_integer()] = value;
+    if (!key.is_array_index() || !put_fast(agent, array, static_cast<std::uint32_t>(key.as_integer()), value))
+        return std::optional<bool>();
     return std::optional(true);
 }
 
@@ -259,6 +256,14 @@ std::span<Value> plain_slots(Agent& agent, Object array) {
 }
 
 bool inherits_no_elements(Agent& agent, Object array) {
+    if (!agent.heap[Index<ArrayHeapData>(array)].backing_object) {  // as a rule
+        const RealmRecord& realm = agent.realm();
+        const Object object_prototype = realm[Intrinsic::ObjectPrototype];
+        const ArrayHeapData& inherited = agent.heap[Index<ArrayHeapData>(realm[Intrinsic::ArrayPrototype])];
+        if (!inherited.stored && !inherited.dictionary &&
+            agent.heap[agent.heap[inherited.backing_object].shape].prototype == object_prototype)
+            return !agent.heap[agent.heap[Index<ObjectRecord>(object_prototype)].shape].has_index_keys;
+    }
     for (Value prototype = ordinary_prototype(agent, array); prototype;
          prototype = ordinary_prototype(agent, Object(prototype))) {
         if (prototype.tag() == Tag::Array) {
@@ -269,6 +274,23 @@ bool inherits_no_elements(Agent& agent, Object array) {
             return false;
         }
     }
+    return true;
+}
+
+bool put_fast(Agent& agent, Object array, std::uint32_t index, Value value) {
+    ArrayHeapData& record = edit(agent, array);
+    if (record.frozen) return false;
+    if (!element_at(record, index)) {
+        if (record.dictionary || !record.extensible || (index >= record.length && !record.length_writable) ||
+            !inherits_no_elements(agent, array) ||
+            (index >= record.capacity &&
+             (!stays_dense(record, index) || !reserve(agent.heap, record, std::size_t{index} + 1))))
+            return false;
+        if (index > record.stored) record.maybe_holes = true;
+        record.stored = std::max(record.stored, index + 1);
+        record.length = std::max(record.length, record.stored);
+    }
+    record.elements[index] = value;
     return true;
 }
 

@@ -43,6 +43,8 @@ std::span<Value> plain_slots(Agent& agent, Object array);
 // Faster ways for the builtins. They answer false and do nothing when the Array isn't dense, writable and extensible;
 // take the steps of ECMA-262 then.
 
+/// [[Set]] of an element, when it exists or none of a prototype is in the way.
+bool put_fast(Agent& agent, Object array, std::uint32_t index, Value value);
 /// Appends while no element of a prototype is in the way.
 bool push_fast(Agent& agent, Object array, std::span<const Value> values);
 /// Takes the first element off in constant time. Word 0: take the steps.

@@ -46,17 +46,20 @@ ThrowOr<void> sort_with_script(Agent& agent, ScopedList<>& values, auto&& compar
     return {};
 }
 
-/// A text to sort by: most comparisons end at its first eight bytes.
+/// A text to sort by: most comparisons end at its first sixteen bytes.
 struct SortKey {
-    std::uint64_t beginning;
+    std::array<std::uint64_t, 2> beginning{};  // compares as the bytes do
     std::uint32_t position;
+
+    SortKey(std::string_view text, std::size_t position) : position(static_cast<std::uint32_t>(position)) {
+        std::memcpy(&beginning, text.data(), std::min(text.size(), sizeof beginning));
+        for (std::uint64_t& part : beginning) part = __builtin_bswap64(part);
+    }
 };
 
-/// The first bytes as a number that compares as they do.
-std::uint64_t beginning_of(std::string_view text) {
-    std::uint64_t bytes = 0;
-    std::memcpy(&bytes, text.data(), std::min(text.size(), sizeof bytes));
-    return __builtin_bswap64(bytes);
+/// Whether the bytes of a text are in another order than its UTF-16 units: that begins with U+D800.
+bool has_other_order(std::string_view text) {
+    return std::ranges::any_of(text, [](char each) { return static_cast<unsigned char>(each) >= 0xED; });
 }
 
 /// Sorts primitives by their texts. Nobody sees when those are made, so that happens once.
@@ -70,10 +73,8 @@ ThrowOr<void> sort_primitives_by_text(Agent& agent, ScopedList<>& values, Gc gc)
     bool by_bytes = true;
     for (const Value& value : values.span()) {
         const String text = TRY(ToString(agent, value, gc));
-        const std::uint64_t beginning = beginning_of(text_of(agent, text));
-        // UTF-16 units have another order than bytes from U+D800 on.
-        for (std::uint64_t rest = beginning; rest; rest >>= 8) by_bytes &= (rest & 0xFF) < 0xED;
-        keys.push_back({beginning, static_cast<std::uint32_t>(texts.size())});
+        by_bytes = by_bytes && !has_other_order(text_of(agent, text).substr(0, sizeof SortKey::beginning));
+        keys.emplace_back(text_of(agent, text), texts.size());
         texts.push_back(text);
     }
     std::ranges::sort(keys, [&](const SortKey& a, const SortKey& b) {
