@@ -89,7 +89,11 @@ ThrowOr<bool> SetIntegrityLevel(Agent& agent, Object object_, Integrity level, G
             if (!current) continue;
             if (!current->is_accessor()) descriptor.writable = false;
         }
-        TRY(DefinePropertyOrThrow(agent, *object, keys[i], descriptor, gc));
+        if (answers_itself(*object)) {
+            TRY(DefinePropertyOrThrow(agent, *object, keys[i], descriptor, gc));
+        } else if (!TRY(define_own_property(agent, *object, keys[i], descriptor, gc))) {
+            return agent.throw_type_error("Failed to defined property on object");
+        }
     }
     return true;
 }
@@ -136,6 +140,9 @@ ThrowOr<std::vector<Value>> EnumerableOwnProperties(Agent& agent, Object object_
 ThrowOr<void> CopyDataProperties(Agent& agent, Object target_, Value source, std::span<const PropertyKey> excluded_,
                                  Gc gc) {
     if (source.is_nullish()) return {};
+    if (excluded_.empty() && source.tag() == Tag::Object && target_.tag() == Tag::Object &&
+        copy_all(agent, Index<ObjectRecord>(target_), Index<ObjectRecord>(source)))
+        return {};
     const Scoped target(agent, target_);
     const ScopedList excluded(agent, std::vector(excluded_.begin(), excluded_.end()));
     const Scoped from(agent, TRY(ToObject(agent, source)));

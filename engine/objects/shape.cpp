@@ -246,6 +246,22 @@ void put_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Val
     }
 }
 
+bool copy_all(Agent& agent, Index<ObjectRecord> to, Index<ObjectRecord> from) {
+    Heap& heap = agent.heap;
+    const Index<ObjectShape> shared = heap[from].shape;
+    const ObjectShape &old = heap[heap[to].shape], &shape = heap[shared];
+    if (old.length || old.own || !old.extensible || shape.own || !shape.extensible || shape.has_private_keys ||
+        shape.prototype != old.prototype || shape.kind != old.kind)
+        return false;
+    if (!shape.length) return true;
+    const auto is_plain = [](std::uint8_t attributes) { return attributes == AllAttributes; };
+    if (!std::ranges::all_of(std::span(heap[shape.keys].attributes).first(shape.length), is_plain)) return false;
+    const Slots slots = heap.make_slots(shape.length);
+    std::copy_n(heap.slots[heap[from].slots], shape.length, heap.slots[slots]);
+    heap.edit(to) = {shared, slots};
+    return true;
+}
+
 void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position) {
     Heap& heap = agent.heap;
     const ObjectShape& current = heap[heap[object].shape];

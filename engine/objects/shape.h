@@ -113,6 +113,9 @@ void reserve_slots(Agent& agent, Index<ObjectRecord> object, std::uint32_t count
 void add_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value, std::uint8_t attributes);
 /// The same for an object that has nothing but plain data: a repeated key gets the new value.
 void put_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Value value);
+/// Makes an object that has no properties yet a copy of another one, at once. False: the properties must be copied one
+/// by one, since some aren't plain or the shape cannot be shared.
+bool copy_all(Agent& agent, Index<ObjectRecord> to, Index<ObjectRecord> from);
 void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position);
 void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, std::uint8_t attributes);
 /// Overwrites a value; the only way to do so on an object that may be a prototype.

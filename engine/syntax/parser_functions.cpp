@@ -113,6 +113,7 @@ void Parser::parse_parameters(Function* function) {
 void Parser::finish_parameters(Function* function, std::size_t first_binding) {
     std::uint32_t length = 0;
     while (length < function->parameters.size() && function->parameters[length]->kind != Kind::Default) ++length;
+    if (length > 255) report(function->parameters[255]->span, "Too many arguments in function call (only 255 allowed)");
     function->length = static_cast<std::uint16_t>(std::min(length, 0xFFFFu));
     function->simple_parameters = !function->rest;
     for (const Pattern* parameter : function->parameters) {

@@ -28,12 +28,27 @@ Threw throw_for_value(Agent& agent, Value value, std::string_view message) {
 
 // --- Copying and defining
 
+/// Copies a plain object into an empty one. False: nothing is done yet.
+bool assign_at_once(Agent& agent, Object to, Object from) {
+    if (to.tag() != Tag::Object || from.tag() != Tag::Object) return false;
+    const Heap& heap = agent.heap;
+    const Index<ObjectRecord> target(to), source(from);
+    const ObjectShape &old = heap[heap[target].shape], &shape = heap[heap[source].shape];
+    if (old.length || shape.own || !shape.length) return false;
+    // A setter or a read-only property of a prototype would have its say.
+    for (std::uint32_t i = 0; old.prototype && i < shape.length; ++i) {
+        if (lookup(agent, Object(old.prototype), heap[shape.keys].keys[i]).kind != PropertySlot::Absent) return false;
+    }
+    return copy_all(agent, target, source);
+}
+
 /// 20.1.2.1 Object.assign ( target, ...sources )
 ThrowOr<> assign(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Scoped to(agent, TRY(ToObject(agent, arguments[0])));
     for (std::uint32_t i = 1; i < arguments.size(); ++i) {
         if (arguments[i].is_nullish()) continue;
         const Scoped from(agent, TRY(ToObject(agent, arguments[i])));
+        if (assign_at_once(agent, *to, *from)) continue;
         const ScopedList keys(agent, TRY(own_property_keys(agent, *from, gc)));
         for (std::size_t k = 0; k < keys.size(); ++k) {
             PropertySlot slot = lookup_own(agent, *from, keys[k]);

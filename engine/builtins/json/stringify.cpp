@@ -57,6 +57,8 @@ private:
     ThrowOr<void> write(Value value);
     ThrowOr<void> write_array(Object array);
     ThrowOr<void> write_object(Object object);
+    ThrowOr<void> write_members(const Scoped<Object>& object, const Layout& layout, bool& empty,
+                                ScopedList<PropertyKey>& rest);
     ThrowOr<std::vector<PropertyKey>> enumerable_keys(Object object);
 
     bool is_open(Object object);
@@ -287,51 +289,59 @@ ThrowOr<void> Serializer::write_array(Object array_) {
     return {};
 }
 
+/// Writes the members of a plain object until script runs. `rest` gets the keys that are left then.
+ThrowOr<void> Serializer::write_members(const Scoped<Object>& object, const Layout& layout, bool& empty,
+                                        ScopedList<PropertyKey>& rest) {
+    const Scoped shape(agent_, heap_[Index<ObjectRecord>(*object)].shape);
+    const std::uint64_t started = scripts_;
+    for (const Layout::Member& member : layout.members) {
+        const std::uint32_t slot = member.slot;
+        const std::size_t before = json_.size();
+        start_line(empty);
+        json_.append(layout.texts, member.start, member.end - member.start);
+        const Value found = heap_.slots[heap_[Index<ObjectRecord>(*object)].slots][slot];
+        const Value value = TRY(prepare(found, heap_[heap_[*shape].keys].keys[slot], object));
+        if (value.is_undefined()) {
+            json_.resize(before);
+        } else {
+            empty = false;
+            TRY(write(value));
+        }
+        if (scripts_ == started) continue;
+        // The object may have changed, and the layout may describe another shape by now.
+        const ObjectShape& old = heap_[*shape];
+        const KeyList& list = heap_[old.keys];
+        for (std::uint32_t next = slot + 1; next < old.length; ++next) {
+            const PropertyKey key = list.keys[next];
+            if (list.attributes[next] & Enumerable && !key.is_symbol() && !key.is_private()) rest.push_back(key);
+        }
+        break;
+    }
+    return {};
+}
+
 /// 25.5.2.4 SerializeJSONObject ( state, value )
 ThrowOr<void> Serializer::write_object(Object object_) {
     const std::string indent = indent_;
     TRY(open(object_, '{'));
     const Scoped object(agent_, object_);
     bool empty = true;
-    ScopedList<PropertyKey> keys(agent_);
-    if (const Layout* layout = has_property_list_ ? nullptr : layout_of(*object)) {
-        const Scoped shape(agent_, heap_[Index<ObjectRecord>(*object)].shape);
-        const std::uint64_t started = scripts_;
-        std::uint32_t next = 0;
-        for (const Layout::Member& member : layout->members) {
-            const Value* slots = heap_.slots[heap_[Index<ObjectRecord>(*object)].slots];
-            const std::size_t before = json_.size();
-            start_line(empty);
-            json_.append(layout->texts, member.start, member.end - member.start);
-            next = member.slot + 1;
-            const PropertyKey key = heap_[heap_[*shape].keys].keys[member.slot];
-            const Value value = TRY(prepare(slots[member.slot], key, object));
-            if (value.is_undefined()) {
-                json_.resize(before);
-            } else {
-                empty = false;
-                TRY(write(value));
-            }
-            if (scripts_ != started) break;  // the layout may have changed, and so may the object
+    ScopedList<PropertyKey> own_keys(agent_);
+    if (!has_property_list_) {
+        if (const Layout* layout = layout_of(*object)) {
+            TRY(write_members(object, *layout, empty, own_keys));
+        } else {
+            own_keys.items() = TRY(enumerable_keys(*object));
         }
-        if (scripts_ != started) {
-            const KeyList& list = heap_[heap_[*shape].keys];
-            for (; next < heap_[*shape].length; ++next) {
-                const PropertyKey key = list.keys[next];
-                if (list.attributes[next] & Enumerable && !key.is_symbol() && !key.is_private()) keys.push_back(key);
-            }
-        }
-    } else if (!has_property_list_) {
-        keys.items() = TRY(enumerable_keys(*object));
     }
-    const ScopedList<PropertyKey>& list = has_property_list_ ? property_list_ : keys;
-    for (std::size_t i = 0; i < list.size(); ++i) {
-        const Value found = TRY(Get(agent_, *object, list[i], script()));
-        const Scoped value(agent_, TRY(prepare(found, list[i], object)));
-        if (value->is_undefined()) continue;
+    const ScopedList<PropertyKey>& keys = has_property_list_ ? property_list_ : own_keys;
+    for (std::size_t i = 0; i < keys.size(); ++i) {
+        const Value found = TRY(Get(agent_, *object, keys[i], script()));
+        const Value value = TRY(prepare(found, keys[i], object));
+        if (value.is_undefined()) continue;
         start_line(std::exchange(empty, false));
-        write_key(json_, list[i]);
-        TRY(write(*value));
+        write_key(json_, keys[i]);
+        TRY(write(value));
     }
     close(empty, indent, '}');
     return {};
