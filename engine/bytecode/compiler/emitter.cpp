@@ -140,8 +140,14 @@ bool Emitter::is_unreachable() const {
 
 // --- Results
 
+/// x = x++: the operand gets its new value after the old one went out.
+bool Emitter::writes_operand(Register target) const {
+    const Instruction& last = code_.instructions[last_];
+    return (Op(last.opcode) == Op::PostfixIncrement || Op(last.opcode) == Op::PostfixDecrement) && last.a == target;
+}
+
 void Emitter::store_result(Register target) {
-    if (last_ != Label::none && into_nowhere_) {
+    if (last_ != Label::none && into_nowhere_ && !writes_operand(target)) {
         Instruction& last = code_.instructions[last_];
         const int field = into_field(Op(last.opcode));
         (field == 0 ? last.a : field == 1 ? last.b : last.c) = static_cast<std::uint16_t>(target);

@@ -103,6 +103,7 @@ private:
         bool handler = false;  // `instruction` is a row of the handler table
     };
 
+    bool writes_operand(Register target) const;
     void patch(std::uint32_t instruction, std::uint32_t target);
     void add_jump(Label& target, std::uint32_t instruction);
 

@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "engine/bytecode/compiler/compiler.h"
 
 namespace quor {
@@ -86,7 +88,12 @@ void Compiler::if_statement(const If& node) {
 
 void Compiler::switch_statement(const Switch& node) {
     reset_completion();
-    const Register discriminant = operand(*node.discriminant);
+    const bool plain = std::ranges::all_of(node.cases, [](const Case& clause) {
+        return !clause.test || clause.test->kind == Kind::NumberLiteral || clause.test->kind == Kind::StringLiteral ||
+               clause.test->kind == Kind::Identifier || clause.test->kind == Kind::Member;
+    });
+    const Register discriminant = plain ? operand(*node.discriminant) : allocate();
+    if (!plain) build(*node.discriminant, discriminant);  // a test may write to the variable that is looked at
     Label end;
     {
         const InScope scope(*this, node.scope);

@@ -8,6 +8,8 @@ const results = [
   [() => { let f = (x, y, z) => x * 100 + y * 10 + z, n = 1; return f(n, n = 2, n++); }, 122],
   [() => { let x = "a"; x += (x = "b", "c"); return x; }, "ac"],
   [() => { let n = 0; const key = { toString: () => "k" + n++ }, o = {}; o[key] ??= 1; o[key]++; return n + " " + o.k0; }, "2 1"],
+  [() => { let x = 1; x = x++; return x; }, 1],
+  [() => { let b = 5; switch (b) { case 1: return "one"; case b++: return "old"; default: return "none"; } }, "old"],
   [() => { var seen = typeof later; var later = 1; return seen; }, "undefined"],
   [() => { for (var i = 0; i < 2; i++) { var again; if (i === 1) return again; again = 7; } }, 7],
   [() => { var x = 1; { try { throw 0; } catch { var y = x; } } return y; }, 1],
