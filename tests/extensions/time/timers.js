@@ -1,0 +1,41 @@
+// The order in which timers fire, and what they are given.
+import { sleep } from "quillmere:time";
+
+const events = [];
+const note = (...words) => events.push(words.join(" "));
+const assertEqual = (found, wanted) => {
+    if (found !== wanted) throw new Error(`${found} is not ${wanted}`);
+};
+
+assertEqual(setTimeout(note, 4, "four"), 1);
+setTimeout(note, 0, "zero", "with", "words");
+setTimeout(note, -1, "negative");
+setTimeout(note, "2", "text");
+setTimeout(note, 2.9, "fraction");
+setTimeout("note('a text is no code')", 0);
+const cleared = setTimeout(note, 1, "never");
+clearTimeout(cleared);
+clearTimeout();
+clearTimeout(12345);
+
+let ticks = 0;
+const interval = setInterval(() => {
+    note("tick");
+    Promise.resolve().then(() => note("job"));
+    if (++ticks === 2) clearInterval(interval);
+}, 10);
+assertEqual(interval, 1);  // intervals have numbers of their own
+clearTimeout(interval);    // the timeout with this number: "four"
+
+let thrown;
+try {
+    setTimeout(note, Symbol());
+} catch (error) {
+    thrown = error;
+}
+assertEqual(thrown instanceof TypeError, true);
+
+await sleep(60);
+assertEqual(events.join(), "zero with words,negative,text,fraction,tick,job,tick,job");
+assertEqual(setTimeout.length, 2);
+assertEqual(Object.keys(globalThis).includes("setTimeout"), false);
