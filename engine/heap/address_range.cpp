@@ -28,6 +28,7 @@ AddressRange::AddressRange(std::size_t bytes) {
     const auto start = std::bit_cast<std::uintptr_t>(mapping_);
     const std::uintptr_t aligned = (start + small_pages + huge_page - 1) & ~(huge_page - 1);
     data_ = std::bit_cast<std::byte*>(aligned - small_pages);
+    madvise(mapping_, aligned - start, MADV_NOHUGEPAGE);
     if (size_ > huge_page) madvise(std::bit_cast<void*>(aligned), size_ - small_pages, MADV_HUGEPAGE);
 }
 
@@ -43,6 +44,11 @@ AddressRange& AddressRange::operator=(AddressRange&& other) noexcept {
 
 AddressRange::~AddressRange() {
     if (data_) munmap(mapping_, mapped_);
+}
+
+void AddressRange::begin_part(std::size_t from) {
+    // The part's first pages are the last ones of a huge page.
+    madvise(data_ + from + small_pages - huge_page, huge_page, MADV_NOHUGEPAGE);
 }
 
 void AddressRange::release(std::size_t from, std::size_t to) {

@@ -22,6 +22,7 @@ void use_huge_pages(void* data, std::size_t bytes) {
 
 SlotStore::SlotStore() : range_(16 * class_bytes), base_(range_.data()) {
     QUOR_CHECK(range_.size() == 16 * class_bytes);
+    for (std::size_t part = 1; part < 16; ++part) range_.begin_part(part * class_bytes);
     // Word 0 is no array; but it may be marked, as the environment of what has none.
     classes_[0].next = classes_[0].limit = classes_[0].end = classes_[0].gap_end = 1;
     classes_[0].marks = Bitmap(std::size_t{1} << 28);
