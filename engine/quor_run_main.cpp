@@ -160,7 +160,7 @@ struct File {
 
 int run_files(const std::vector<File>& files, bool module) {
     TestHost host;
-    Agent agent(host);
+    Agent& agent = *new Agent(host);  // the end of the process frees it
     return agent.run_in_realm(create_realm(agent), [&](Gc gc) {
         create_262(agent);
         host.main_file = files.back().name;

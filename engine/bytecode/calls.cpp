@@ -326,6 +326,10 @@ ThrowOr<> super_call_forward(Agent& agent, Gc gc) {
     return TRY(Construct(agent, Object(parent), {frame.arguments, frame.argument_count}, Object(frame.new_target), gc));
 }
 
+void throw_super_called_twice(Agent& agent) {
+    (void)agent.throw_error(ErrorType::ReferenceError, "[[ThisBindingStatus]] is INITIALIZED");
+}
+
 ThrowOr<> derived_result(Agent& agent, Value result, Value this_value, Gc gc) {
     if (!result.is_undefined())
         return agent.throw_type_error("derived class constructor returned invalid value " +

@@ -78,6 +78,7 @@ ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc);
 Value plain_parent(const Agent& agent, Value constructor);
 ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc);
 ThrowOr<> super_call_forward(Agent& agent, Gc gc);
+void throw_super_called_twice(Agent& agent);
 /// What a derived constructor answers for a result that is no object.
 ThrowOr<> derived_result(Agent& agent, Value result, Value this_value, Gc gc);
 Value coerce_this(Agent& agent, Value this_value);

@@ -69,6 +69,12 @@ public:
     }
     /// A double whose encoding needs no record; word 0 when it does. Integers too.
     static Value inline_number(double number) {
+        // Most fractions have digits in the lower half of the mantissa, and below 2^20 no integer has: those need no
+        // further test.
+        const auto bits = std::bit_cast<std::uint64_t>(number);
+        constexpr std::uint64_t smallest = std::uint64_t{1023 - 255} << 53, range = std::uint64_t{255 + 20} << 53;
+        if ((bits << 1) - smallest < range && static_cast<std::uint32_t>(bits))
+            return from_bits(std::rotl(bits - turned_bias, 9));
         const auto truncated = static_cast<std::int64_t>(number);  // cvttsd2si: anything out of range gives the minimum
         if (static_cast<double>(truncated) == number &&
             std::uint64_t(truncated + max_integer) <= std::uint64_t{2 * max_integer} &&
@@ -113,7 +119,7 @@ public:
     constexpr std::int64_t as_integer() const { return static_cast<std::int64_t>(bits_) >> 8; }
     /// The double of an InlineFraction.
     constexpr double as_inline_fraction() const {
-        return std::bit_cast<double>(std::rotr(bits_ ^ 0xC0, 9) + fraction_bias);
+        return std::bit_cast<double>(std::rotr(bits_, 9) + turned_bias);
     }
     /// The double of any Number but a record's.
     constexpr double as_inline_number() const {
@@ -126,6 +132,7 @@ public:
 
 private:
     static constexpr std::uint64_t fraction_bias = std::uint64_t{768} << 52;
+    static constexpr std::uint64_t turned_bias = fraction_bias - std::rotr(std::uint64_t{0xC0}, 9);  // with the tag
 };
 
 inline constexpr Value undefined = Value::from_bits(std::uint64_t(Tag::Undefined));

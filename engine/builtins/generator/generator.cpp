@@ -4,6 +4,7 @@
 #include "engine/execution/generator.h"
 
 #include "engine/execution/builtin_table.h"
+#include "engine/execution/script.h"
 
 namespace quor {
 
@@ -20,7 +21,20 @@ ThrowOr<> resume_async(Agent& agent, Value this_value, Arguments arguments, Gc g
     return resume_async_generator(agent, this_value, how, arguments[0], gc);
 }
 
+/// 27.3.1.1 GeneratorFunction ( ...parameterArgs, bodyArg ) and its siblings
+template <DynamicFunction kind>
+ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
+    return TRY(CreateDynamicFunction(agent, new_target, kind, arguments, gc));
+}
+constexpr BuiltinProperty generator_function_constructor[] = {
+    link("prototype", Intrinsic::GeneratorFunctionPrototype, Attributes(0))};
+constexpr BuiltinProperty async_generator_function_constructor[] = {
+    link("prototype", Intrinsic::AsyncGeneratorFunctionPrototype, Attributes(0))};
+constexpr BuiltinProperty async_function_constructor[] = {
+    link("prototype", Intrinsic::AsyncFunctionPrototype, Attributes(0))};
+
 constexpr BuiltinProperty generator_function_properties[] = {
+    link("constructor", Intrinsic::GeneratorFunction, Configurable),
     link("prototype", Intrinsic::GeneratorPrototype, Configurable),
     tag("GeneratorFunction"),
 };
@@ -32,6 +46,7 @@ constexpr BuiltinProperty generator_properties[] = {
     tag("Generator"),
 };
 constexpr BuiltinProperty async_generator_function_properties[] = {
+    link("constructor", Intrinsic::AsyncGeneratorFunction, Configurable),
     link("prototype", Intrinsic::AsyncGeneratorPrototype, Configurable),
     tag("AsyncGeneratorFunction"),
 };
@@ -42,7 +57,10 @@ constexpr BuiltinProperty async_generator_properties[] = {
     {"throw", 1, resume_async<Resume::Throw>},
     tag("AsyncGenerator"),
 };
-constexpr BuiltinProperty async_function_properties[] = {tag("AsyncFunction")};
+constexpr BuiltinProperty async_function_properties[] = {
+    link("constructor", Intrinsic::AsyncFunction, Configurable),
+    tag("AsyncFunction"),
+};
 
 }
 
@@ -56,5 +74,15 @@ const BuiltinObject builtins::async_generator_prototype{Intrinsic::AsyncGenerato
                                                         Intrinsic::AsyncIteratorPrototype};
 const BuiltinObject builtins::async_function_prototype{Intrinsic::AsyncFunctionPrototype, async_function_properties,
                                                        Intrinsic::FunctionPrototype};
+
+const BuiltinConstructor builtins::generator_function{
+    Intrinsic::GeneratorFunction, "GeneratorFunction", 1, construct<DynamicFunction::Generator>,
+    generator_function_constructor, Intrinsic::Function};
+const BuiltinConstructor builtins::async_generator_function{
+    Intrinsic::AsyncGeneratorFunction, "AsyncGeneratorFunction", 1, construct<DynamicFunction::AsyncGenerator>,
+    async_generator_function_constructor, Intrinsic::Function};
+const BuiltinConstructor builtins::async_function{Intrinsic::AsyncFunction, "AsyncFunction", 1,
+                                                  construct<DynamicFunction::Async>, async_function_constructor,
+                                                  Intrinsic::Function};
 
 }

@@ -1,0 +1,42 @@
+// Names that only a running program can resolve: direct eval, `with`, globals of several scripts.
+function show(name, body) {
+  let outcome;
+  try { outcome = body(); } catch (error) { outcome = error.name; }
+  print(name + ": " + String(outcome));
+}
+var global = "global";
+let lexical = "lexical";
+
+show("eval sees locals", () => { const x = 1; return eval("x + 1"); });
+show("eval declares a variable", function () { eval("var made = 5"); return made; });
+show("strict eval keeps its own", function () { "use strict"; eval("var made2 = 5"); return typeof made2; });
+show("eval in a parameter", (a = eval("1 + 1"), b = a) => a + b);
+show("eval's function", function () { eval("function f() { return 3 }"); return f(); });
+show("deleted again", function () { eval("var gone = 1"); delete gone; return typeof gone; });
+show("clash with let", function () { let x; { eval("var x"); } });
+show("indirect eval", () => { const x = 1; return (0, eval)("typeof x + typeof global"); });
+show("completion value", () => eval("1; if (true) { 2; } else { 3; } var y = 4;"));
+show("completion of a loop", () => eval("for (var i = 0; i < 3; i++) { i; if (i == 1) continue; }"));
+show("this in eval", function () { return eval("this") === this; }.bind({}));
+show("new.target in eval", () => new (function F() { this.ok = eval("new.target") === F; })().ok);
+show("no new.target outside", () => (0, eval)("new.target"));
+show("super in eval", () => ({ __proto__: { m: () => "parent" }, m() { return eval("super.m()"); } }).m());
+show("private name in eval", () => new (class { #x = 7; get() { return eval("this.#x"); } })().get());
+show("unknown private name", () => eval("this.#nope"));
+
+const scope = { inner: 1, hidden: 2, method() { return this === scope; }, [Symbol.unscopables]: { hidden: true } };
+const hidden = "outside";
+show("with", () => { with (scope) { inner = 5; return [inner, hidden, method(), lexical].join(); } });
+show("with and closures", () => { const all = []; for (let i = 0; i < 2; i++) with ({ i }) all.push(() => i); return all.map((f) => f()).join(); });
+show("with over null", () => { with (null) { } });
+
+show("undeclared", () => nowhere);
+show("typeof undeclared", () => typeof nowhere);
+show("sloppy assignment", () => { created = 1; return globalThis.created; });
+show("strict assignment", () => { "use strict"; createdToo = 1; });
+show("before let", () => { const early = () => late; const value = early(); let late; return value; });
+show("typeof before let", () => { const kind = typeof late; let late; return kind; });
+show("assigned constant", () => { const fixed = 1; fixed = 2; });
+show("own name stays", function self() { self = 1; return typeof self; });
+show("global let is no property", () => "lexical" in globalThis);
+show("global var is one", () => Object.getOwnPropertyDescriptor(globalThis, "global").configurable);
