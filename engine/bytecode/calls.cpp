@@ -389,7 +389,16 @@ Object create_closure(Agent& agent, Index<FunctionCode> code, Slots environment)
     ECMAScriptFunctionHeapData function;
     function.code = code;
     function.environment = environment;
-    return Object(agent.heap.make(function).word());
+    const Object closure(agent.heap.make(function).word());
+    const syntax::Function& node = *agent.heap[code].node;
+    if (node.async || node.generator) {
+        adopt_prototype(agent, closure,
+                        agent.realm()[!node.generator ? Intrinsic::AsyncFunctionPrototype
+                                      : node.async    ? Intrinsic::AsyncGeneratorFunctionPrototype
+                                                      : Intrinsic::GeneratorFunctionPrototype]);
+    }
+    if (agent.realms.size() > 1) keep_realm(agent, closure);
+    return closure;
 }
 
 ThrowOr<> run_program(Agent& agent, Index<FunctionCode> program, Slots environment, Value this_value, Gc gc) {

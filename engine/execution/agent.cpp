@@ -153,6 +153,8 @@ Threw Agent::throw_value(Value value) {
     return {};
 }
 
+void keep_realm(Agent& agent, Object object) { (void)backing_object(agent, object); }
+
 Threw Agent::throw_error(ErrorType type, std::string_view message) {
     const Place here = place();
     ErrorHeapData error;
@@ -160,6 +162,7 @@ Threw Agent::throw_error(ErrorType type, std::string_view message) {
     error.message = make_string(*this, message);
     error.source = here.source, error.start = here.start, error.end = here.end;
     thrown = Value(heap.make(error).word());
+    if (realms.size() > 1) keep_realm(*this, Object(thrown));
     thrown_source = here.source, thrown_start = here.start, thrown_end = here.end;
     return {};
 }
