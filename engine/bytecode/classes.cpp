@@ -11,6 +11,15 @@ ClassParts& parts_of(Agent& agent, Value function) {
     return agent.heap.edit(parts);
 }
 
+void give_name(Agent& agent, Value function, Value name) {
+    parts_of(agent, function).name = name;
+    const Index<ObjectRecord> object = agent.heap[Index<ECMAScriptFunctionHeapData>(function)].backing_object;
+    if (!object) return;
+    // Functions of the rarer kinds have their properties already.
+    if (const auto position = position_of(agent.heap, agent.heap[object].shape, "name"))
+        set_slot(agent, object, *position, name);
+}
+
 /// 15.7.14 ClassDefinitionEvaluation, up to the constructor
 ThrowOr<void> create_class(Agent& agent, Value* place, Index<FunctionCode> constructor, Gc gc) {
     Value prototype_parent = agent.realm()[Intrinsic::ObjectPrototype];
@@ -89,7 +98,7 @@ ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value
         ClassParts& parts = parts_of(agent, value);
         parts.home_object = kind & OfInstances ? parts_of(agent, object).home_object : Object(object);
         const std::string prefix = type == Getter ? "get " : type == Setter ? "set " : "";
-        parts.name = make_string(agent, prefix + std::string(text_of(agent, text)));
+        give_name(agent, value, make_string(agent, prefix + std::string(text_of(agent, text))));
     }
     if (!(kind & OfInstances)) return add_private(agent, object, PropertyKey(name), value, type);
 

@@ -75,7 +75,7 @@ ThrowOr<void> name_function(Agent& agent, Value function, Value key, std::uint32
         const String part = key_text(agent, name);
         text.append(text_of(agent, part));
     }
-    parts_of(agent, function).name = make_string(agent, text);
+    give_name(agent, function, make_string(agent, text));
     return {};
 }
 

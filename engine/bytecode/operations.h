@@ -107,6 +107,8 @@ Value create_private_name(Agent& agent, Value description);
 ThrowOr<void> define_field(Agent& agent, Value object, Value key, Value value, Gc gc);
 ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, std::uint32_t kind);
 ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, Gc gc);
+/// Names a function that no script has seen yet.
+void give_name(Agent& agent, Value function, Value name);
 /// The parts of a function, made when it has none yet.
 ClassParts& parts_of(Agent& agent, Value function);
 
