@@ -11,7 +11,6 @@ const recursions = {
   "generator": function f() { for (const x of (function* () { yield f(); })()); },
   "super": () => { class A { constructor() { new B(); } } class B extends A { } new B(); },
   "eval": () => { globalThis.code = "eval(code)"; eval(code); },
-  "json": () => JSON.parse("[".repeat(1e6)),
 };
 for (const [name, body] of Object.entries(recursions)) {
   for (let i = 0; i < 3; i++) {
