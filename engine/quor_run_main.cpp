@@ -3,6 +3,8 @@
 // Status 1 when an error was thrown.
 
 #include <algorithm>
+#include <unistd.h>
+
 #include <cstdio>
 #include <deque>
 #include <filesystem>
@@ -158,10 +160,10 @@ struct File {
     std::string name, code;
 };
 
-int run_files(const std::vector<File>& files, bool module) {
+[[noreturn]] void run_files(const std::vector<File>& files, bool module) {
     TestHost host;
-    Agent& agent = *new Agent(host);  // the end of the process frees it
-    return agent.run_in_realm(create_realm(agent), [&](Gc gc) {
+    Agent agent(host);
+    const int status = agent.run_in_realm(create_realm(agent), [&](Gc gc) {
         create_262(agent);
         host.main_file = files.back().name;
         for (const File& file : files) {
@@ -171,6 +173,8 @@ int run_files(const std::vector<File>& files, bool module) {
         }
         return host.run_jobs(agent, gc).threw() ? report(agent, gc) : 0;
     });
+    std::fflush(stdout);
+    _exit(status);  // which frees all at once
 }
 
 }
@@ -200,7 +204,5 @@ int main(int count, char** arguments) {
         return 2;
     }
     if (strict) files.back().code.insert(0, "'use strict';\n");
-    const int status = quor::run_files(files, module || files.back().name.ends_with(".mjs"));
-    std::fflush(stdout);
-    return status;
+    quor::run_files(files, module || files.back().name.ends_with(".mjs"));
 }
