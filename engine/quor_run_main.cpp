@@ -2,9 +2,9 @@
 // conformance suite. The file is a module with --module, or when its name ends in .mjs; --strict makes it strict.
 // Status 1 when an error was thrown.
 
-#include <algorithm>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cstdio>
 #include <deque>
 #include <filesystem>

@@ -18,7 +18,8 @@ public:
     std::size_t size() const { return size_; }
     explicit operator bool() const { return data_ != nullptr; }
 
-    /// Begins a part that may stay small: like the range itself it gets small pages first. `from` is a multiple of 2 MiB.
+    /// Begins a part that may stay small: like the range itself it gets small pages first. `from` is a multiple of 2
+    /// MiB.
     void begin_part(std::size_t from);
     /// Gives the pages from `from` to `to` back to the system; they read as zero afterwards.
     void release(std::size_t from, std::size_t to);

@@ -118,9 +118,7 @@ public:
     constexpr bool as_boolean() const { return bits_ >> 8 != 0; }
     constexpr std::int64_t as_integer() const { return static_cast<std::int64_t>(bits_) >> 8; }
     /// The double of an InlineFraction.
-    constexpr double as_inline_fraction() const {
-        return std::bit_cast<double>(std::rotr(bits_, 9) + turned_bias);
-    }
+    constexpr double as_inline_fraction() const { return std::bit_cast<double>(std::rotr(bits_, 9) + turned_bias); }
     /// The double of any Number but a record's.
     constexpr double as_inline_number() const {
         if (is_inline_fraction()) return as_inline_fraction();

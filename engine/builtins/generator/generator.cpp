@@ -76,13 +76,13 @@ const BuiltinObject builtins::async_function_prototype{Intrinsic::AsyncFunctionP
                                                        Intrinsic::FunctionPrototype};
 
 const BuiltinConstructor builtins::generator_function{
-    Intrinsic::GeneratorFunction, "GeneratorFunction", 1, construct<DynamicFunction::Generator>,
+    Intrinsic::GeneratorFunction,   "GeneratorFunction", 1, construct<DynamicFunction::Generator>,
     generator_function_constructor, Intrinsic::Function};
 const BuiltinConstructor builtins::async_generator_function{
-    Intrinsic::AsyncGeneratorFunction, "AsyncGeneratorFunction", 1, construct<DynamicFunction::AsyncGenerator>,
+    Intrinsic::AsyncGeneratorFunction,    "AsyncGeneratorFunction", 1, construct<DynamicFunction::AsyncGenerator>,
     async_generator_function_constructor, Intrinsic::Function};
-const BuiltinConstructor builtins::async_function{Intrinsic::AsyncFunction, "AsyncFunction", 1,
-                                                  construct<DynamicFunction::Async>, async_function_constructor,
-                                                  Intrinsic::Function};
+const BuiltinConstructor builtins::async_function{
+    Intrinsic::AsyncFunction,   "AsyncFunction",    1, construct<DynamicFunction::Async>,
+    async_function_constructor, Intrinsic::Function};
 
 }
