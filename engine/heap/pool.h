@@ -89,7 +89,7 @@ public:
         if (!records_) return;
         if constexpr (!std::is_trivially_destructible_v<Record>) {
             for (std::uint32_t place = 1; (place = marks.find(false, place, end_)) < end_; ++place)
-                records_[place] = {};
+                reset(records_[place]);
         }
         if (!ranks.empty()) move();
         next_ = limit_ = 1;
@@ -98,6 +98,12 @@ public:
 private:
     static constexpr std::size_t range_bytes =
         std::min<std::size_t>(std::size_t{64} << 30, (std::size_t{1} << 32) * sizeof(Record));
+
+    /// Not by assignment: a string keeps its memory when it is given a short one.
+    static void reset(Record& record) {
+        std::destroy_at(&record);
+        std::construct_at(&record);
+    }
 
     /// Finds the next run of free places behind `limit_`, or opens one at the end.
     void next_run() {
@@ -134,7 +140,7 @@ private:
             const std::uint32_t to = renumber(from);
             if (to == from) return;
             records_[to] = std::move(records_[from]);
-            if constexpr (!std::is_trivially_destructible_v<Record>) records_[from] = {};
+            if constexpr (!std::is_trivially_destructible_v<Record>) reset(records_[from]);
         };
         for (auto from = upward.rbegin(); from != upward.rend(); ++from) move_one(*from);
         for (; (place = marks.find(true, place, end_)) < end_; ++place) move_one(place);
