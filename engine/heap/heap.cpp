@@ -36,6 +36,8 @@ Heap::~Heap() {
         pool.begin_marking();
         pool.sweep();
     });
+    // A reset text keeps its memory, which the pool's own end doesn't free.
+    source_codes.for_each_dead([](std::uint32_t, SourceCodeHeapData& source) { std::string().swap(source.name); });
 }
 
 void Heap::rebuild_tables() {
