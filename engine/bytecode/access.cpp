@@ -32,22 +32,36 @@ Value plain_accessor(Agent& agent, Value base, PropertyKey key, bool setter) {
     return code && code->calls_plainly ? function : Value();
 }
 
-ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc) {
+namespace {
+
+/// Notes in an unused site whether base.key is an accessor that the loop can enter. The first time it isn't compiled
+/// yet, so it is looked at twice.
+void note_accessor(Agent& agent, Value base, PropertyKey key, bool setter, Site& site) {
+    if (site.shape || site.slot >= found_other) return;
+    site.slot = plain_accessor(agent, base, key, setter) ? found_closure : site.slot + 1;
+}
+
+}
+
+ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc) {
     if (base.is_nullish()) return throw_read(agent, key, base);
-    // The first time a getter runs here it isn't compiled yet; so its property is looked at again afterwards.
-    if (!site.shape && site.slot < found_other)
-        site.slot = plain_accessor(agent, base, key, false) ? found_closure : site.slot + 1;
-    return get_named(agent, base, key, site, gc);
+    note_accessor(agent, base, key, false, *sites);
+    return Ways<1>{sites}.add([&](Site* made) { return get_named(agent, base, key, *made, gc); });
 }
 ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc) {
     if (base.is_nullish()) (void)TRY(ToObject(agent, base));
-    if (!sites->shape && sites->slot < found_other)
-        sites->slot = plain_accessor(agent, base, key, true) ? found_closure : sites->slot + 1;
-    return put_named(agent, base, key, value, strict, sites, gc);
+    if (base.is_ordinary_object()) {
+        // A known shape whose slots are full.
+        const std::uint32_t shape = agent.heap[Index<ObjectRecord>(base)].shape.number();
+        Site* const known = Ways<2>{sites}.find([&](Site* site) { return site->shape == shape ? site : nullptr; });
+        if (known) return put_named(agent, base, key, value, strict, known, gc);
+    }
+    note_accessor(agent, base, key, true, *sites);
+    return Ways<2>{sites}.add([&](Site* made) { return put_named(agent, base, key, value, strict, made, gc); });
 }
 ThrowOr<> get_value_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc) {
     if (base.is_nullish()) return throw_read(agent, key, base);
-    return get_method(agent, base, key, sites, gc);
+    return Ways<2>{sites}.add([&](Site* made) { return get_method(agent, base, key, made, gc); });
 }
 
 ThrowOr<> get_length(Agent& agent, Value base, Gc gc) {
@@ -133,12 +147,12 @@ ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value functio
 // --- Private elements
 
 ThrowOr<> get_private(Agent& agent, Value base, PropertyKey name, Site* sites, Gc gc) {
-    const Value* field = private_field(agent, base, name, sites);
+    const Value* field = Ways<2>{sites}.add([&](Site* made) { return private_field(agent, base, name, made); });
     return field ? *field : PrivateGet(agent, base, name, gc);
 }
 
 ThrowOr<void> put_private(Agent& agent, Value base, PropertyKey name, Value value, Site* sites, Gc gc) {
-    Value* field = private_field(agent, base, name, sites);
+    Value* field = Ways<2>{sites}.add([&](Site* made) { return private_field(agent, base, name, made); });
     if (!field) return PrivateSet(agent, base, name, value, gc);
     *field = value;
     return {};

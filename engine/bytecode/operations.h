@@ -28,9 +28,33 @@ ThrowOr<> has_property_operator(Agent& agent, Value key, Value object, Gc gc);
 std::string message_text(Agent& agent, Value value, Gc gc);
 
 // --- access.cpp: properties of any value
-ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc);
+ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
 ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc);
 ThrowOr<> get_value_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
+/// The sites of a property instruction: the last three shapes that it met, the latest first, with `size` units each.
+template <int size>
+struct Ways {
+    static constexpr int count = 3;
+    Site* sites;
+
+    /// What `known(site)` says of the first shape that it knows.
+    [[gnu::always_inline]] auto find(auto&& known) const {
+        auto found = known(sites);
+        for (int way = 1; !found && way < count; ++way) found = known(sites + way * size);
+        return found;
+    }
+    /// Lets `remember(site)` fill a new site. What fills one runs no script afterwards, so it can't be stale here.
+    auto add(auto&& remember) const {
+        Site made[size];
+        auto result = remember(made);
+        if (made[0].shape) {
+            std::copy_backward(sites, sites + (count - 1) * size, sites + count * size);
+            std::copy_n(made, size, sites);
+        }
+        return result;
+    }
+};
+
 /// Where nothing could be remembered, the site's slot tells what was found: an accessor that is a closure, or not.
 constexpr std::uint32_t found_other = 2, found_closure = 3;
 inline bool calls_closure(Site site) { return !site.shape && site.slot == found_closure; }

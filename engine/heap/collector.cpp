@@ -132,23 +132,25 @@ private:
 
     /// When one word of a site is dead, the whole site is forgotten.
     void clear_site(Instruction& instruction) {
-        Site* site = reinterpret_cast<Site*>(&instruction + 1);
+        const Op op = static_cast<Op>(instruction.opcode);
+        Site* const sites = reinterpret_cast<Site*>(&instruction + 1);
+        Site* const end = sites + site_units(op);
         const auto dead = [&](std::uint32_t shape) { return shape && !is_alive(Index<ObjectShape>(shape)); };
-        switch (static_cast<Op>(instruction.opcode)) {
-            case Op::GetNamed:
-                if (dead(site->shape)) *site = {};
-                break;
+        const auto clear = [&](int units, auto&& is_dead) {
+            for (Site* site = sites; site < end; site += units) {
+                if (is_dead(site)) std::fill_n(site, units, Site());
+            }
+        };
+        switch (op) {
+            case Op::GetNamed: return clear(1, [&](Site* site) { return dead(site->shape); });
+            case Op::GetPrivate:
+            case Op::PutPrivate: return clear(2, [&](Site* site) { return dead(site->shape); });
             case Op::PutNamed:
             case Op::DefineNamed:
-                if (dead(site[0].shape) || dead(site[1].shape)) site[0] = site[1] = {};
-                break;
-            case Op::GetPrivate:
-            case Op::PutPrivate:
-                if (dead(site->shape)) site[0] = site[1] = {};
-                break;
+                return clear(2, [&](Site* site) { return dead(site[0].shape) || dead(site[1].shape); });
             case Op::GetMethod:
-                if (dead(site->shape) || !is_alive(std::bit_cast<Word>(site[1]))) site[0] = site[1] = {};
-                break;
+                return clear(2,
+                             [&](Site* site) { return dead(site->shape) || !is_alive(std::bit_cast<Word>(site[1])); });
             default: break;
         }
     }
