@@ -32,7 +32,7 @@ function formatError(error, seen) {
 
 function formatObject(object, seen) {
     if (object instanceof Error) return formatError(object, seen);
-    if (typeof Date === "function" && object instanceof Date) return Number.isNaN(object.getTime()) ? "Invalid Date" : object.toISOString();
+    if (object instanceof Date) return Number.isNaN(object.getTime()) ? "Invalid Date" : object.toISOString();
     const nested = value => formatNested(value, seen);
     // A hole renders as nothing.
     if (Array.isArray(object)) return `[${object.map(nested).join(", ")}]`;
