@@ -25,10 +25,10 @@ protected:
     std::string run(const std::string& program, const std::string& options = "") {
         std::ofstream(folder / "main.ts") << program;
         const std::string output = folder / "output";
-        const std::string command = "env no_proxy=localhost SSL_CERT_FILE=" + certificate + " QUILLMERE_DIR=" +
-                                    folder.string() + " " + fs::canonical("/proc/self/exe").parent_path().string() +
-                                    "/quillmere run " + options + " " + (folder / "main.ts").string() + " 2>&1 | grep -v '^$' > " +
-                                    output;
+        const std::string command = "env no_proxy=localhost SSL_CERT_FILE=" + certificate +
+                                    " QUILLMERE_DIR=" + folder.string() + " " +
+                                    fs::canonical("/proc/self/exe").parent_path().string() + "/quillmere run " +
+                                    options + " " + (folder / "main.ts").string() + " 2>&1 | grep -v '^$' > " + output;
         (void)std::system(command.c_str());
         std::ostringstream text;
         text << std::ifstream(output).rdbuf();
@@ -54,8 +54,9 @@ TEST_F(RemoteModules, RunAndStayOnDisk) {
         server.responses["/data.json"] = {.body = R"({"list": [1, 2]})"};
         program = "import a from '" + server.address() + "/lib/a.js'; console.log(a);";
         EXPECT_EQ(run(program), "typed 2 /lib/a.js\n");
-        EXPECT_EQ(run("await import('" + server.address() + "/none.js').catch(e => console.log(e.message.slice(0, 17)))"),
-                  "Module not found:\n");
+        EXPECT_EQ(
+            run("await import('" + server.address() + "/none.js').catch(e => console.log(e.message.slice(0, 17)))"),
+            "Module not found:\n");
         server.responses["/data.json"] = {.body = R"({"list": [1, 2, 3]})"};
         EXPECT_EQ(run(program, "--reload"), "typed 3 /lib/a.js\n");
     }
