@@ -342,6 +342,7 @@ bool replace_fast(Agent& agent, Object array, std::size_t start, std::size_t rem
     ArrayHeapData& record = edit(agent, array);
     const std::size_t length = record.length - removed + values.size();
     if (!is_plain(record) || length > 0xFFFFFFFF) return false;
+    if (removed == 0 && values.empty()) return true;
     if (values.size() > removed && (!inherits_no_elements(agent, array) || !reserve(agent.heap, record, length)))
         return false;
     const std::size_t behind = record.stored - start - removed;
@@ -380,7 +381,8 @@ bool move_fast(Agent& agent, Object array, std::size_t from, std::size_t to, std
     if (record.dictionary || !record.extensible || record.sealed || std::max(from, to) + count > record.length ||
         !reserve(agent.heap, record, to + present))
         return false;
-    std::memmove(static_cast<void*>(record.elements + to), record.elements + from, present * sizeof(Value));
+    if (present)
+        std::memmove(static_cast<void*>(record.elements + to), record.elements + from, present * sizeof(Value));
     const std::size_t end = std::min<std::size_t>(to + count, record.stored);
     if (to + present < end) std::fill(record.elements + to + present, record.elements + end, Value());
     if (present < count || to > record.stored) record.maybe_holes = true;
