@@ -12,6 +12,7 @@ std::span<const Extension> reference_profile(bool with_window) {
         webidl_extension,
         console_extension,
         time_extension,
+        url_extension,
     };
     (void)with_window;
     return extensions;

@@ -1,0 +1,266 @@
+// URL and URLSearchParams, after the URL Standard. A URL is held as its text; ops read and change it.
+
+const ops = __quillmere__, { webidl } = globalThis;
+const { parse: parseJSON, stringify } = JSON;
+
+const isObject = value => (typeof value === "object" && value !== null) || typeof value === "function";
+const illegalInvocation = () => { throw new TypeError("Illegal invocation"); };
+
+function toText(value) {
+    if (typeof value === "symbol") throw new TypeError("Cannot convert a Symbol to a string");
+    return String(value).toWellFormed();
+}
+
+const install = (name, value) =>
+    Object.defineProperty(globalThis, name, { value, writable: true, configurable: true });
+
+// --- URLSearchParams
+
+const parseList = query => parseJSON(ops.internal_url_form_parse(query));
+// Only strings go to `stringify`: a toJSON method of somebody's prototype plays no part.
+const serializeList = list => ops.internal_url_form_serialize(
+    `[${list.map(([name, value]) => `[${stringify(name)},${stringify(value)}]`).join()}]`);
+
+/// The value as something that can be iterated, its iterator method read once.
+function iterable(value, method = value[Symbol.iterator]) {
+    if (typeof method !== "function") throw new TypeError("Value is not iterable");
+    return { [Symbol.iterator]: () => method.call(value) };
+}
+
+function readPair(pair) {
+    if (!isObject(pair)) throw new TypeError("Each query pair must be an iterable object");
+    const items = [];
+    for (const item of iterable(pair)) items.push(toText(item));
+    if (items.length !== 2) throw new TypeError("Each query pair must contain exactly two values");
+    return items;
+}
+
+function makeList(init) {
+    if (!isObject(init)) {
+        const text = toText(init ?? "");
+        return parseList(text.startsWith("?") ? text.slice(1) : text);
+    }
+    const list = [], method = init[Symbol.iterator];
+    if (method !== undefined && method !== null) {
+        for (const pair of iterable(init, method)) list.push(readPair(pair));
+        return list;
+    }
+    const record = new Map();
+    for (const key of Reflect.ownKeys(init)) {
+        if (Reflect.getOwnPropertyDescriptor(init, key)?.enumerable) record.set(toText(key), toText(init[key]));
+    }
+    return [...record];
+}
+
+/// The state of a URLSearchParams: its list of pairs, and who wants to know of changes.
+let stateOf;
+
+class URLSearchParams {
+    #state;
+    static {
+        stateOf = (self, given = 0, required = 0) => {
+            if (!isObject(self) || !(#state in self)) illegalInvocation();
+            if (given < required) throw new TypeError("Not enough arguments");
+            return self.#state;
+        };
+    }
+
+    constructor(init = undefined) {
+        this.#state = { list: makeList(init), update() {} };
+    }
+
+    append(name, value) {
+        const state = stateOf(this, arguments.length, 2);
+        state.list.push([toText(name), toText(value)]);
+        state.update();
+    }
+    delete(name, value = undefined) {
+        const state = stateOf(this, arguments.length, 1), matches = matcher(name, value);
+        state.list = state.list.filter(pair => !matches(pair));
+        state.update();
+    }
+    get(name) {
+        return stateOf(this, arguments.length, 1).list.find(matcher(name))?.[1] ?? null;
+    }
+    getAll(name) {
+        return stateOf(this, arguments.length, 1).list.filter(matcher(name)).map(pair => pair[1]);
+    }
+    has(name, value = undefined) {
+        return stateOf(this, arguments.length, 1).list.some(matcher(name, value));
+    }
+    set(name, value) {
+        const state = stateOf(this, arguments.length, 2), key = toText(name), text = toText(value);
+        const matches = pair => pair[0] === key, first = state.list.find(matches);
+        if (first) {
+            first[1] = text;
+            state.list = state.list.filter(pair => pair === first || !matches(pair));
+        } else {
+            state.list.push([key, text]);
+        }
+        state.update();
+    }
+    sort() {
+        const state = stateOf(this);
+        state.list.sort(([a], [b]) => a < b ? -1 : a > b ? 1 : 0);
+        state.update();
+    }
+    toString() { return serializeList(stateOf(this).list); }
+    forEach(callback, thisArg = undefined) {
+        const state = stateOf(this, arguments.length, 1);
+        if (typeof callback !== "function") throw new TypeError("Callback must be callable");
+        for (let i = 0; i < state.list.length; i++) {
+            const [name, value] = state.list[i];
+            callback.call(thisArg, value, name, this);
+        }
+    }
+    keys() { return new PairIterator(stateOf(this), pair => pair[0]); }
+    values() { return new PairIterator(stateOf(this), pair => pair[1]); }
+    entries() { return new PairIterator(stateOf(this), pair => [...pair]); }
+    get size() { return stateOf(this).list.length; }
+}
+
+function matcher(name, value) {
+    const wantedName = toText(name), wantedValue = value === undefined ? undefined : toText(value);
+    return pair => pair[0] === wantedName && (wantedValue === undefined || pair[1] === wantedValue);
+}
+
+/// Walks over the list as it is at each step.
+class PairIterator {
+    #state;
+    #select;
+    #index = 0;
+
+    constructor(state, select) {
+        this.#state = state;
+        this.#select = select;
+    }
+    next() {
+        if (!isObject(this) || !(#state in this)) illegalInvocation();
+        const pair = this.#state?.list[this.#index++];
+        if (pair) return { value: this.#select(pair), done: false };
+        this.#state = null;
+        return { value: undefined, done: true };
+    }
+}
+delete PairIterator.prototype.constructor;
+Object.setPrototypeOf(PairIterator.prototype, Object.getPrototypeOf(Object.getPrototypeOf([][Symbol.iterator]())));
+Object.defineProperty(PairIterator.prototype, "next", { enumerable: true });
+Object.defineProperty(PairIterator.prototype, Symbol.toStringTag,
+    { value: "URLSearchParams Iterator", configurable: true });
+
+webidl.configureInterface(URLSearchParams);
+Object.defineProperty(URLSearchParams.prototype, Symbol.iterator,
+    { value: URLSearchParams.prototype.entries, writable: true, configurable: true });
+install("URLSearchParams", URLSearchParams);
+webidl.converters.URLSearchParams = value => (stateOf(value), value);
+
+// --- URL
+
+const blobs = new Map();
+globalThis.__quillmere_blob_store = blobs;
+
+function readArguments(given, url, base, prefix) {
+    webidl.requiredArguments(given, 1, prefix);
+    return [
+        webidl.converters.USVString(url, prefix, "Argument 1"),
+        base === undefined ? undefined : webidl.converters.USVString(base, prefix, "Argument 2"),
+    ];
+}
+
+/// The text of the parsed URL. An empty base is none.
+function parseURL(url, base = "") {
+    const href = base ? ops.internal_url_parse(url, base) : ops.internal_url_parse_no_base(url);
+    return href.startsWith("Error:") ? null : href;
+}
+
+let getHref, setHref;
+
+class URL {
+    #href;
+    #searchParams = null;
+    static {
+        getHref = self => isObject(self) && #href in self ? self.#href : illegalInvocation();
+        /// Also gives the new query to the URLSearchParams that was handed out.
+        setHref = (self, href) => {
+            self.#href = href;
+            if (self.#searchParams) stateOf(self.#searchParams).list = parseList(ops.internal_url_get_search(href));
+        };
+    }
+
+    constructor(url, base = undefined) {
+        this.#href = parseURL(...readArguments(arguments.length, url, base, "Failed to construct 'URL'"));
+        if (this.#href === null) throw new TypeError("Invalid URL");
+    }
+
+    static parse(url, base = undefined) {
+        const href = parseURL(...readArguments(arguments.length, url, base, "Failed to execute 'URL.parse'"));
+        return href === null ? null : new URL(href);
+    }
+    static canParse(url, base = undefined) {
+        return parseURL(...readArguments(arguments.length, url, base, "Failed to execute 'URL.canParse'")) !== null;
+    }
+
+    static createObjectURL(blob) {
+        if (typeof Blob !== "function" || !(blob instanceof Blob))
+            throw new TypeError("Failed to execute 'createObjectURL' on 'URL': Overload resolution failed.");
+        const id = typeof globalThis.crypto?.randomUUID === "function"
+            ? crypto.randomUUID() : `${Date.now().toString(16)}-${Math.random().toString(16).slice(2)}`;
+        const url = `blob:null/${id}`;
+        blobs.set(url, blob);
+        return url;
+    }
+    static revokeObjectURL(url) { blobs.delete(String(url)); }
+
+    get href() { return getHref(this); }
+    set href(value) {
+        getHref(this);
+        const prefix = "Failed to set 'href' on 'URL'";
+        const href = parseURL(readArguments(arguments.length, value, undefined, prefix)[0]);
+        if (href === null) throw new TypeError("Invalid URL");
+        setHref(this, href);
+    }
+    get origin() { return ops.internal_url_get_origin(getHref(this)); }
+    get searchParams() {
+        const href = getHref(this);
+        if (!this.#searchParams) {
+            this.#searchParams = new URLSearchParams(ops.internal_url_get_search(href));
+            const state = stateOf(this.#searchParams);
+            state.update = () => { this.#href = ops.internal_url_set_search(this.#href, serializeList(state.list)); };
+        }
+        return this.#searchParams;
+    }
+    toString() { return getHref(this); }
+    toJSON() { return getHref(this); }
+}
+
+/// The accessors of the parts differ only in their ops and in the mark that stands before the part.
+function definePart(name, mark = "") {
+    const read = ops[`internal_url_get_${name}`], write = ops[`internal_url_set_${name}`];
+    const accessors = {
+        get [name]() {
+            const part = read(getHref(this));
+            return part && mark + part;
+        },
+        set [name](value) {
+            const href = getHref(this);
+            const [text] = readArguments(arguments.length, value, undefined, `Failed to set '${name}' on 'URL'`);
+            const changed = write(href, text);
+            if (changed !== href) setHref(this, changed);
+        },
+    };
+    Object.defineProperty(URL.prototype, name, Object.getOwnPropertyDescriptor(accessors, name));
+}
+for (const name of ["protocol", "username", "password", "host", "hostname", "port", "pathname"]) definePart(name);
+definePart("search", "?");
+definePart("hash", "#");
+
+webidl.configureInterface(URL);
+install("URL", URL);
+webidl.converters.URL = (value, prefix, context) => {
+    try {
+        getHref(value);
+    } catch {
+        throw webidl.makeException(TypeError, "is not of type URL", prefix, context);
+    }
+    return value;
+};
