@@ -104,7 +104,7 @@ ThrowOr<> eval_script(Agent& agent, Value, Arguments arguments, Gc gc) {
 }
 ThrowOr<> detach_array_buffer(Agent& agent, Value, Arguments arguments, Gc) {
     if (arguments[0].tag() != Tag::ArrayBuffer) return agent.throw_type_error("not an ArrayBuffer");
-    agent.heap.edit(Index<BufferHeapData>(arguments[0])).block = {};
+    DetachArrayBuffer(agent, Index<BufferHeapData>(arguments[0]));
     return null;
 }
 /// Collections start between two instructions: here one becomes due.

@@ -12,7 +12,7 @@ namespace {
 ThrowOr<> detach_array_buffer(Agent& agent, Value, Arguments arguments, Gc) {
     if (arguments[0].tag() != quor::Tag::ArrayBuffer)
         return agent.throw_error(quor::ErrorType::Error, "Cannot detach non ArrayBuffer argument");
-    agent.heap.edit(quor::Index<quor::BufferHeapData>(arguments[0])).block = {};
+    quor::DetachArrayBuffer(agent, quor::Index<quor::BufferHeapData>(arguments[0]));
     return quor::undefined;
 }
 

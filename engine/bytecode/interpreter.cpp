@@ -5,6 +5,7 @@
 #include "engine/execution/promise.h"
 #include "engine/objects/array.h"
 #include "engine/objects/lookup.h"
+#include "engine/objects/typed_array.h"
 
 namespace quor {
 

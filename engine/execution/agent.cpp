@@ -7,6 +7,7 @@
 #include "engine/bytecode/operations.h"
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/realm.h"
+#include "engine/execution/waiting.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/objects/regexp.h"
 #include "engine/values/string.h"
@@ -69,7 +70,10 @@ Agent::Agent(HostHooks& host)
 #endif
 }
 
-Agent::~Agent() { roots_ = nullptr; }
+Agent::~Agent() {
+    forget_waits(*this);
+    roots_ = nullptr;
+}
 
 bool extend_stacks(Agent& agent, const Frame* frame, const Value* top) {
     if (frame > agent.last_frame || top > agent.stack_end) {

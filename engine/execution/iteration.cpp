@@ -69,10 +69,12 @@ ThrowOr<> read_result(Agent& agent, Value result, const Complaints& complaints, 
 ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, const Complaints& complaints, Gc gc) {
     if (iterator.tag() == Tag::Generator && next == agent.realm()[Intrinsic::GeneratorPrototypeNext])
         return step_generator(agent, Object(iterator), gc);
-    if ((iterator.tag() == Tag::MapIterator || iterator.tag() == Tag::SetIterator) &&
-        next.tag() == Tag::BuiltinFunction) {
-        const NativeFunction own = iterator.tag() == Tag::MapIterator ? map_iterator_next : set_iterator_next;
-        if (agent.heap[Index<BuiltinFunctionHeapData>(next)].function == own)
+    if (next.tag() == Tag::BuiltinFunction) {
+        const NativeFunction function = agent.heap[Index<BuiltinFunctionHeapData>(next)].function;
+        if (iterator.tag() == Tag::ArrayIterator && function == array_iterator_next)
+            return step_array_iterator(agent, Object(iterator), gc);
+        if ((iterator.tag() == Tag::MapIterator && function == map_iterator_next) ||
+            (iterator.tag() == Tag::SetIterator && function == set_iterator_next))
             return step_collection(agent, Object(iterator));
     }
     return read_result(agent, TRY(Call(agent, next, iterator, {}, gc)), complaints, gc);

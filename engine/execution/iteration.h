@@ -38,6 +38,9 @@ inline constexpr Value finished = Value::from_bits(1 << 8);
 ThrowOr<> step_array(Agent& agent, Object array, std::uint64_t index, Gc gc);
 /// next() of a Map or Set iterator without the result object: the value, or `finished`.
 Value step_collection(Agent& agent, Object iterator);
+/// next() of an Array iterator without the result object: the value, or `finished`.
+ThrowOr<> step_array_iterator(Agent& agent, Object iterator, Gc gc);
+ThrowOr<> array_iterator_next(Agent& agent, Value this_value, Arguments arguments, Gc gc);
 ThrowOr<> map_iterator_next(Agent& agent, Value this_value, Arguments arguments, Gc gc);
 ThrowOr<> set_iterator_next(Agent& agent, Value this_value, Arguments arguments, Gc gc);
 /// Calls next(): the value, or `finished`.

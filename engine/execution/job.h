@@ -12,7 +12,7 @@ struct Job {
         ResolveThenable,  // target: the promise, argument: the thenable, with `function` its `then`
         CleanUp,          // target: a FinalizationRegistry
         Call,             // target: a function, called with `argument`
-        Waiter,           // of Atomics.waitAsync: target the promise, argument its result
+        Waiter,           // of Atomics.waitAsync: the `number` of the wait; flag: it was notified
     } kind;
     bool flag = false;
     std::uint32_t number = 0;  // ResolveThenable: the promise's epoch

@@ -3,6 +3,7 @@
 #include "engine/execution/generator.h"
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/module.h"
+#include "engine/execution/waiting.h"
 
 namespace quor {
 
@@ -182,7 +183,7 @@ ThrowOr<void> run_job(Agent& agent, const Job& job, Gc gc) {
         case Job::Reaction: return run_reaction(agent, job, gc);
         case Job::ResolveThenable: resolve_thenable(agent, job, gc); return {};
         case Job::Call: (void)TRY(Call(agent, job.target, undefined, {job.argument}, gc)); return {};
-        case Job::Waiter: resolve_promise(agent, capability_of(Object(job.target)), job.argument, gc); return {};
+        case Job::Waiter: settle_wait(agent, job, gc); return {};
         case Job::CleanUp: return clean_up_registry(agent, Object(job.target), gc);
     }
     return {};

@@ -6,6 +6,7 @@
 #include <cstddef>
 
 #include "engine/objects/object.h"
+#include "engine/values/element.h"
 
 namespace quor {
 
@@ -46,10 +47,35 @@ private:
     Block* block_ = nullptr;
 };
 
+/// The share of a heap's owned bytes that a record stands for: subtracted when the record dies.
+class OwnedBytes {
+public:
+    OwnedBytes() = default;
+    OwnedBytes(OwnedBytes&& other) noexcept
+        : total_(std::exchange(other.total_, nullptr)), bytes_(std::exchange(other.bytes_, 0)) {}
+    OwnedBytes& operator=(OwnedBytes&& other) noexcept {
+        std::swap(total_, other.total_);
+        std::swap(bytes_, other.bytes_);
+        return *this;
+    }
+    ~OwnedBytes() {
+        if (total_) *total_ -= bytes_;
+    }
+    void set(Heap& heap, std::uint64_t bytes) {
+        heap.own(static_cast<std::int64_t>(bytes) - bytes_);
+        total_ = &heap.owned_bytes, bytes_ = static_cast<std::int64_t>(bytes);
+    }
+
+private:
+    std::int64_t* total_ = nullptr;
+    std::int64_t bytes_ = 0;
+};
+
 struct BufferHeapData {  // no block: detached
     Index<ObjectRecord> backing_object;
     bool resizable = false;
     BlockPointer block;
+    OwnedBytes owned;
 
     void for_each_handle(auto&& visit) { visit(backing_object); }
 };
@@ -60,11 +86,61 @@ struct ViewHeapData {  // offset and length in bytes
     Index<ObjectRecord> backing_object;
     Index<BufferHeapData> buffer;
     std::uint64_t offset = 0, length = 0;
-    // What the view covers while `epoch` is the agent's buffer epoch: for the interpreter's element access.
+    // For element access: while `epoch` is the buffer epoch, the elements below `count` lie at `data`.
     std::byte* data = nullptr;
     std::uint64_t count = 0;
+    std::uint32_t epoch = 0;
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit(buffer); }
 };
+
+/// Moves on when a buffer is detached or shrinks, on the thread that owns it: what views remember then counts no more.
+inline constinit thread_local std::uint32_t buffer_epoch = 1;
+
+/// 25.1.3.1 AllocateArrayBuffer. RangeError when the memory can't be had. `maximum`: of a resizable buffer.
+ThrowOr<Object> AllocateArrayBuffer(Agent& agent, std::uint64_t length, std::optional<std::uint64_t> maximum = {},
+                                    bool shared = false);
+/// An ArrayBuffer or SharedArrayBuffer over a block that exists.
+Object create_buffer(Agent& agent, BlockPointer block, bool resizable);
+/// 25.1.3.5 DetachArrayBuffer
+void DetachArrayBuffer(Agent& agent, Index<BufferHeapData> buffer);
+/// Changes the length of a resizable buffer, within its maximum. Added bytes are zero.
+void resize_buffer(Agent& agent, Index<BufferHeapData> buffer, std::uint64_t length);
+
+inline std::uint64_t byte_length(const Heap& heap, Index<BufferHeapData> buffer) {
+    const Block* block = heap[buffer].block.get();
+    return block ? block->length.load() : 0;
+}
+
+/// What a view covers now. Good until the next call that takes `gc`.
+struct View {
+    std::byte* data;
+    std::uint64_t bytes;
+    Element type;  // of a typed array
+    bool shared, in_bounds;
+    std::uint64_t length() const { return bytes / size_of(type); }
+    /// The part from one element on.
+    View from(std::uint64_t element) const {
+        const std::uint64_t skipped = element * size_of(type);
+        return {data + skipped, bytes - skipped, type, shared, in_bounds};
+    }
+};
+View view(const Heap& heap, Object object);
+inline View view(const Agent& agent, Object object) { return view(agent.heap, object); }
+
+/// Calls `visit` with the elements' type and run: with_run(view, [&]<class T>(auto run) { ... }). The run is a
+/// std::span<T>, or for shared memory a std::span<Racy<T>>.
+decltype(auto) with_run(const View& view, auto&& visit) {
+    return with_element(view.type, [&]<class T>() -> decltype(auto) {
+        const std::uint64_t count = view.bytes / sizeof(T);
+        if (view.shared) return visit.template operator()<T>(std::span(reinterpret_cast<Racy<T>*>(view.data), count));
+        return visit.template operator()<T>(std::span(reinterpret_cast<T*>(view.data), count));
+    });
+}
+
+/// Copies `count` elements in ascending order and converts them. Both hold Numbers, or both BigInts.
+void copy_elements(const View& to, const View& from, std::uint64_t count);
+/// The same as if through a copy of the source. False when there is no memory for one; nothing was written then.
+bool copy_elements_at_once(const View& to, const View& from, std::uint64_t count);
 
 }

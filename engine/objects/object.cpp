@@ -2,6 +2,7 @@
 
 #include "engine/objects/object.h"
 
+#include "engine/objects/buffer.h"
 #include "engine/objects/exotic.h"
 #include "engine/objects/lookup.h"
 #include "engine/values/compare.h"
@@ -277,6 +278,9 @@ ThrowOr<bool> delete_property(Agent& agent, Object object, PropertyKey key, Gc g
 ThrowOr<std::vector<PropertyKey>> own_property_keys(Agent& agent, Object object, Gc gc) {
     if (object.tag() == Tag::Proxy) return proxy_own_property_keys(agent, object, gc);
     if (object.tag() == Tag::Module) return namespace_keys(agent, object);
+    constexpr std::uint64_t most_elements = std::uint64_t{1} << 27;  // a gigabyte of keys
+    if (object.is_typed_array() && view(agent, object).length() > most_elements)
+        return agent.throw_allocation_exception();
     const Index<ObjectRecord> record = existing_backing_object(agent.heap, object);
     std::vector<PropertyKey> keys;
     if (record) keys = stored_keys(agent.heap, record);

@@ -2,6 +2,8 @@
 
 #include "engine/builtins/array/array.h"
 #include "engine/execution/builtin_table.h"
+#include "engine/execution/iteration.h"
+#include "engine/objects/typed_array.h"
 
 namespace quor {
 
@@ -18,33 +20,45 @@ ThrowOr<> iterate(Agent& agent, Value this_value, CollectionIteratorHeapData::Ki
     return CreateArrayIterator(agent, Object(this_value), kind);
 }
 
-/// 23.1.5.2.1 %ArrayIteratorPrototype%.next ( )
-ThrowOr<> next(Agent& agent, Value this_value, Arguments, Gc gc) {
-    if (this_value.tag() != Tag::ArrayIterator) return agent.throw_type_error("ArrayIterator expected");
-    const Scoped iterator(agent, Index<CollectionIteratorHeapData>(this_value));
+constexpr BuiltinProperty properties[] = {{"next", 0, array_iterator_next}, tag("Array Iterator")};
+
+}
+
+ThrowOr<> step_array_iterator(Agent& agent, Object iterator_, Gc gc) {
+    const Scoped iterator(agent, Index<CollectionIteratorHeapData>(iterator_));
     const Object target = agent.heap[*iterator].target;
-    if (!target) return create_iterator_result(agent, undefined, true);
+    if (!target) return finished;
 
     const Scoped object(agent, target);
-    const std::int64_t length = TRY(length_of(agent, *object, gc));
+    std::int64_t length = 0;
+    if (target.is_typed_array()) {
+        const View elements = view(agent, target);
+        if (!elements.in_bounds) return agent.throw_type_error("TypedArray out of bounds");
+        length = static_cast<std::int64_t>(elements.length());
+    } else {
+        length = TRY(length_of(agent, target, gc));
+    }
     CollectionIteratorHeapData& record = agent.heap.edit(*iterator);
     const auto index = static_cast<std::int64_t>(record.next);
     if (index >= length) {
         record.target = {};
-        return create_iterator_result(agent, undefined, true);
+        return finished;
     }
     ++record.next;
-    if (record.kind == CollectionIteratorHeapData::Keys)
-        return create_iterator_result(agent, Value::integer(index), false);
-    const Value element = TRY(read_element(agent, *object, index, gc));
-    if (agent.heap[*iterator].kind == CollectionIteratorHeapData::Values)
-        return create_iterator_result(agent, element, false);
+    if (record.kind == CollectionIteratorHeapData::Keys) return Value::integer(index);
+    const Value element = target.is_typed_array() ? typed_element(agent, *object, index)
+                                                  : TRY(read_element(agent, *object, index, gc));
+    if (agent.heap[*iterator].kind == CollectionIteratorHeapData::Values) return element;
     const Value entry[] = {Value::integer(index), element};
-    return create_iterator_result(agent, create_array(agent, entry), false);
+    return create_array(agent, entry);
 }
 
-constexpr BuiltinProperty properties[] = {{"next", 0, next}, tag("Array Iterator")};
-
+/// 23.1.5.2.1 %ArrayIteratorPrototype%.next ( )
+ThrowOr<> array_iterator_next(Agent& agent, Value this_value, Arguments, Gc gc) {
+    if (this_value.tag() != Tag::ArrayIterator) return agent.throw_type_error("ArrayIterator expected");
+    const Value value = TRY(step_array_iterator(agent, Object(this_value), gc));
+    return value == finished ? create_iterator_result(agent, undefined, true)
+                             : create_iterator_result(agent, value, false);
 }
 
 namespace array_builtins {

@@ -1,0 +1,160 @@
+#include "engine/execution/waiting.h"
+
+#include <condition_variable>
+#include <deque>
+#include <mutex>
+#include <unordered_map>
+
+#include "engine/execution/host_hooks.h"
+#include "engine/execution/promise.h"
+#include "engine/values/string.h"
+
+namespace quor {
+
+namespace {
+
+struct Waiter {
+    BlockPointer block;  // so that no other block gets its address
+    std::condition_variable wake;
+    bool notified = false;
+    std::function<void()> settle;  // of an asynchronous wait: tells the waiting agent's host
+};
+
+/// Who waits where, in the order of their coming.
+struct Waiters {
+    std::mutex mutex;
+    std::unordered_map<const std::byte*, std::deque<std::shared_ptr<Waiter>>> lists;
+
+    void remove(const std::byte* element, const std::shared_ptr<Waiter>& waiter) {
+        const auto list = lists.find(element);
+        if (list == lists.end()) return;
+        std::erase(list->second, waiter);
+        if (list->second.empty()) lists.erase(list);
+    }
+};
+Waiters& all_waiters() {
+    static Waiters* const waiters = new Waiters;  // threads may still wait when the process ends
+    return *waiters;
+}
+
+bool still_expected(const WaitPlace& place) {
+    if (place.size == 4) {
+        auto& element = *reinterpret_cast<std::uint32_t*>(const_cast<std::byte*>(place.element));
+        return std::atomic_ref(element).load() == static_cast<std::uint32_t>(place.expected);
+    }
+    return std::atomic_ref(*reinterpret_cast<std::uint64_t*>(const_cast<std::byte*>(place.element))).load() ==
+           place.expected;
+}
+
+constexpr double for_ever = 0x1p40;  // in milliseconds: far later, and the clock's numbers don't reach
+
+/// The asynchronous waits of this thread's agents. The promises stay here; only their numbers travel.
+struct AsyncWait {
+    Agent* agent;
+    Global<Object> promise;
+    std::shared_ptr<Waiter> waiter;
+    const std::byte* element;
+    std::optional<std::uint64_t> timeout;
+};
+thread_local std::unordered_map<std::uint32_t, AsyncWait> async_waits;
+thread_local std::uint32_t last_wait = 0;
+
+}
+
+String wait_result_text(Agent& agent, WaitResult result) {
+    switch (result) {
+        case WaitResult::Ok: return String("ok");
+        case WaitResult::NotEqual: return make_string(agent, "not-equal");
+        case WaitResult::TimedOut: break;
+    }
+    return make_string(agent, "timed-out");
+}
+
+WaitResult wait_at(const WaitPlace& place, std::optional<double> milliseconds) {
+    Waiters& waiters = all_waiters();
+    std::unique_lock lock(waiters.mutex);
+    if (!still_expected(place)) return WaitResult::NotEqual;
+    const auto waiter = std::make_shared<Waiter>();
+    waiter->block = place.block;
+    waiters.lists[place.element].push_back(waiter);
+    const auto woken = [&] { return waiter->notified; };
+    if (!milliseconds || *milliseconds >= for_ever) {
+        waiter->wake.wait(lock, woken);
+        return WaitResult::Ok;
+    }
+    const std::chrono::milliseconds time(static_cast<std::int64_t>(*milliseconds));
+    if (waiter->wake.wait_until(lock, std::chrono::steady_clock::now() + time, woken)) return WaitResult::Ok;
+    waiters.remove(place.element, waiter);
+    return WaitResult::TimedOut;
+}
+
+std::variant<WaitResult, Object> wait_async_at(Agent& agent, const WaitPlace& place,
+                                               std::optional<double> milliseconds) {
+    Waiters& waiters = all_waiters();
+    const std::lock_guard lock(waiters.mutex);
+    if (!still_expected(place)) return WaitResult::NotEqual;
+    if (milliseconds && *milliseconds < 1) return WaitResult::TimedOut;
+    const std::uint32_t number = ++last_wait;
+    const auto waiter = std::make_shared<Waiter>();
+    waiter->block = place.block;
+    waiter->settle = [&host = agent.host, number] {
+        host.post_from_any_thread([number](Agent& agent) {
+            agent.host.enqueue_job(agent, Job{.kind = Job::Waiter, .flag = true, .number = number});
+        });
+    };
+    const Object promise = create_promise(agent);
+    AsyncWait wait{&agent, Global<Object>(agent, promise), waiter, place.element, {}};
+    if (milliseconds && *milliseconds < for_ever)
+        wait.timeout = agent.host.enqueue_timeout_job(agent, Job{.kind = Job::Waiter, .number = number},
+                                                      std::trunc(*milliseconds));
+    async_waits.emplace(number, std::move(wait));
+    waiters.lists[place.element].push_back(waiter);
+    return promise;
+}
+
+std::uint64_t notify_at(const std::byte* element, std::uint64_t count) {
+    Waiters& waiters = all_waiters();
+    const std::lock_guard lock(waiters.mutex);
+    const auto list = waiters.lists.find(element);
+    if (list == waiters.lists.end()) return 0;
+    std::uint64_t woken = 0;
+    for (; woken < count && !list->second.empty(); ++woken) {
+        const std::shared_ptr<Waiter> waiter = list->second.front();
+        list->second.pop_front();
+        waiter->notified = true;
+        waiter->wake.notify_one();
+        if (waiter->settle) waiter->settle();
+    }
+    if (list->second.empty()) waiters.lists.erase(list);
+    return woken;
+}
+
+void settle_wait(Agent& agent, const Job& job, Gc gc) {
+    const auto found = async_waits.find(job.number);
+    if (found == async_waits.end()) return;  // the other way was faster
+    const AsyncWait wait = std::move(found->second);
+    async_waits.erase(found);
+    bool notified = job.flag;
+    if (notified) {
+        if (wait.timeout) agent.host.cancel_timeout_job(*wait.timeout);
+    } else {
+        Waiters& waiters = all_waiters();
+        const std::lock_guard lock(waiters.mutex);
+        notified = wait.waiter->notified;  // whoever notified has counted it
+        waiters.remove(wait.element, wait.waiter);
+    }
+    const String result = wait_result_text(agent, notified ? WaitResult::Ok : WaitResult::TimedOut);
+    resolve_promise(agent, capability_of(*wait.promise), result, gc);
+}
+
+void forget_waits(Agent& agent) {
+    Waiters& waiters = all_waiters();
+    const std::lock_guard lock(waiters.mutex);
+    std::erase_if(async_waits, [&](const auto& entry) {
+        if (entry.second.agent != &agent) return false;
+        waiters.remove(entry.second.element, entry.second.waiter);
+        return true;
+    });
+}
+
+}
