@@ -5,12 +5,16 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <chrono>
+#include <condition_variable>
 #include <cstdio>
 #include <deque>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
 #include <map>
+#include <mutex>
+#include <thread>
 
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/module.h"
@@ -23,11 +27,14 @@ namespace quor {
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 class TestHost final : public HostHooks {
 public:
     void enqueue_job(Agent&, Job job) override { jobs_.push_back(job); }
     std::uint64_t enqueue_timeout_job(Agent&, Job job, double milliseconds) override {
-        timeouts_.emplace(milliseconds, std::pair(++last_timeout_, job));
+        const auto time = std::chrono::duration<double, std::milli>(milliseconds);
+        timeouts_.emplace(Clock::now() + std::chrono::ceil<Clock::duration>(time), std::pair(++last_timeout_, job));
         return last_timeout_;
     }
     void cancel_timeout_job(std::uint64_t key) override {
@@ -53,7 +60,13 @@ public:
     }
     std::string main_file;
 
-    void post_from_any_thread(std::move_only_function<void(Agent&)>) override {}
+    bool waits_for_others = false;  // an agent that hasn't left yet: other threads may still post work
+
+    void post_from_any_thread(std::move_only_function<void(Agent&)> work) override {
+        const std::lock_guard lock(mutex_);
+        posted_.push_back(std::move(work));
+        wake_.notify_one();
+    }
     void for_each_handle(HandleVisitor& visitor) override {
         for (Job& job : jobs_) job.for_each_handle(visitor);
         for (auto& [time, entry] : timeouts_) entry.second.for_each_handle(visitor);
@@ -61,11 +74,7 @@ public:
     }
 
     ThrowOr<void> run_jobs(Agent& agent, Gc gc) {
-        while (!jobs_.empty() || !timeouts_.empty()) {
-            if (jobs_.empty()) {
-                jobs_.push_back(timeouts_.begin()->second.second);
-                timeouts_.erase(timeouts_.begin());
-            }
+        while (await_job(agent)) {
             const Job job = jobs_.front();
             jobs_.pop_front();
             TRY(run_job(agent, job, gc));
@@ -75,15 +84,41 @@ public:
     }
 
 private:
+    /// Waits for the next job; false: there will be none.
+    bool await_job(Agent& agent) {
+        for (;;) {
+            std::unique_lock lock(mutex_);
+            for (auto& work : std::exchange(posted_, {})) work(agent);
+            if (!jobs_.empty()) return true;
+            const bool has_timeout = !timeouts_.empty();
+            if (has_timeout && timeouts_.begin()->first <= Clock::now()) {
+                jobs_.push_back(timeouts_.begin()->second.second);
+                timeouts_.erase(timeouts_.begin());
+                return true;
+            }
+            if (has_timeout) {
+                wake_.wait_until(lock, timeouts_.begin()->first, [&] { return !posted_.empty(); });
+            } else if (waits_for_others) {
+                wake_.wait(lock, [&] { return !posted_.empty(); });
+            } else {
+                return false;
+            }
+        }
+    }
+
     std::deque<Job> jobs_;
-    std::multimap<double, std::pair<std::uint64_t, Job>> timeouts_;
+    std::multimap<Clock::time_point, std::pair<std::uint64_t, Job>> timeouts_;
     std::uint64_t last_timeout_ = 0;
+    std::mutex mutex_;
+    std::condition_variable wake_;
+    std::vector<std::move_only_function<void(Agent&)>> posted_;
     std::map<std::string, ModuleIndex> modules_;
 };
 
 // --- print and $262
 
 Value create_262(Agent& agent);
+int report(Agent& agent, Gc gc);
 
 ThrowOr<> print(Agent& agent, Value, Arguments arguments, Gc gc) {
     std::string line;
@@ -113,16 +148,109 @@ ThrowOr<> collect_garbage(Agent& agent, Value, Arguments, Gc) {
     return undefined;
 }
 
+// --- $262.agent: other threads with engines of their own
+
+/// What the agents tell each other. Lives until the process ends, since its threads do.
+struct Agents {
+    std::mutex mutex;
+    std::condition_variable changed;
+    unsigned started = 0, received = 0, broadcasts = 0;
+    BlockPointer block;
+    bool growable = false;
+    std::deque<std::string> reports;
+};
+Agents& agents() {
+    static Agents* const all = new Agents;
+    return *all;
+}
+
+ThrowOr<> start_agent(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const String code = TRY(ToString(agent, arguments[0], gc));
+    {
+        const std::lock_guard lock(agents().mutex);
+        ++agents().started;
+    }
+    std::thread([code = std::string(text_of(agent, code))] {
+        TestHost host;
+        host.waits_for_others = true;
+        Agent agent(host);
+        agent.run_in_realm(create_realm(agent), [&](Gc gc) {
+            create_262(agent);
+            if (evaluate_script(agent, code, "agent", gc).threw() || host.run_jobs(agent, gc).threw())
+                report(agent, gc);
+        });
+    }).detach();
+    return undefined;
+}
+/// Waits until every agent has the buffer.
+ThrowOr<> broadcast(Agent& agent, Value, Arguments arguments, Gc) {
+    if (arguments[0].tag() != Tag::SharedArrayBuffer) return agent.throw_type_error("not a SharedArrayBuffer");
+    const BufferHeapData& buffer = agent.heap[Index<BufferHeapData>(arguments[0])];
+    Agents& all = agents();
+    std::unique_lock lock(all.mutex);
+    all.block = buffer.block, all.growable = buffer.resizable;
+    ++all.broadcasts, all.received = 0;
+    all.changed.notify_all();
+    all.changed.wait(lock, [&] { return all.received == all.started; });
+    return undefined;
+}
+ThrowOr<> receive_broadcast(Agent& agent, Value, Arguments arguments, Gc gc) {
+    thread_local unsigned seen = 0;
+    Agents& all = agents();
+    std::unique_lock lock(all.mutex);
+    all.changed.wait(lock, [&] { return all.broadcasts > seen; });
+    seen = all.broadcasts, ++all.received;
+    all.changed.notify_all();
+    const Object buffer = create_buffer(agent, all.block, all.growable);
+    lock.unlock();
+    return Call(agent, arguments[0], undefined, {buffer}, gc);
+}
+ThrowOr<> send_report(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const String text = TRY(ToString(agent, arguments[0], gc));
+    const std::lock_guard lock(agents().mutex);
+    agents().reports.emplace_back(text_of(agent, text));
+    return undefined;
+}
+ThrowOr<> get_report(Agent& agent, Value, Arguments, Gc) {
+    const std::lock_guard lock(agents().mutex);
+    if (agents().reports.empty()) return null;
+    const String text = make_string(agent, agents().reports.front());
+    agents().reports.pop_front();
+    return text;
+}
+ThrowOr<> sleep(Agent& agent, Value, Arguments arguments, Gc gc) {
+    std::this_thread::sleep_for(std::chrono::duration<double, std::milli>(TRY(ToNumber(agent, arguments[0], gc))));
+    return undefined;
+}
+ThrowOr<> leaving(Agent& agent, Value, Arguments, Gc) {
+    static_cast<TestHost&>(agent.host).waits_for_others = false;
+    return undefined;
+}
+ThrowOr<> monotonic_now(Agent& agent, Value, Arguments, Gc) {
+    const std::chrono::duration<double, std::milli> now = Clock::now().time_since_epoch();
+    return make_number(agent.heap, now.count());
+}
+
 /// Defines `print` and `$262` in the running realm.
 Value create_262(Agent& agent) {
     const Index<ObjectRecord> global(agent.realm().global_object);
     const auto function = [&](NativeFunction code, const char* name) {
         return create_builtin_function(agent, code, 1, make_string(agent, name));
     };
-    const Object object = create_object(agent);
+    Object object = create_object(agent);
     const auto add = [&](const char* name, Value value) {
         add_property(agent, Index<ObjectRecord>(object), to_key(agent.heap, name), value, HiddenAttributes);
     };
+    add("start", function(start_agent, "start"));
+    add("broadcast", function(broadcast, "broadcast"));
+    add("receiveBroadcast", function(receive_broadcast, "receiveBroadcast"));
+    add("report", function(send_report, "report"));
+    add("getReport", function(get_report, "getReport"));
+    add("sleep", function(sleep, "sleep"));
+    add("leaving", function(leaving, "leaving"));
+    add("monotonicNow", function(monotonic_now, "monotonicNow"));
+    const Object others = std::exchange(object, create_object(agent));
+    add("agent", others);
     add("createRealm", function(create_test_realm, "createRealm"));
     add("evalScript", function(eval_script, "evalScript"));
     add("detachArrayBuffer", function(detach_array_buffer, "detachArrayBuffer"));

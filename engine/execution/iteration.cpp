@@ -2,6 +2,7 @@
 
 #include "engine/execution/generator.h"
 #include "engine/objects/array.h"
+#include "engine/objects/lookup.h"
 #include "engine/values/convert.h"
 
 namespace quor {
@@ -10,8 +11,12 @@ namespace quor {
 
 bool iterates_plainly(Agent& agent, Value value) {
     if (value.tag() != Tag::Array) return false;
+    const RealmRecord& realm = agent.realm();
     const PropertySlot method = lookup(agent, Object(value), WellKnownSymbol::Iterator);
-    return method.kind == PropertySlot::Data && method.value == agent.realm()[Intrinsic::ArrayPrototypeValues];
+    if (method.kind != PropertySlot::Data || method.value != realm[Intrinsic::ArrayPrototypeValues]) return false;
+    const Value next = lookup_known(agent, realm[Intrinsic::ArrayIteratorPrototype], "next").value;
+    return next.tag() == Tag::BuiltinFunction &&
+           agent.heap[Index<BuiltinFunctionHeapData>(next)].function == array_iterator_next;
 }
 
 ThrowOr<IteratorRecord> GetIterator(Agent& agent, Value iterable, Gc gc) {

@@ -65,11 +65,11 @@ std::optional<std::int64_t> numeric_index(const Agent& agent, PropertyKey key) {
     if (!key.is_string()) return {};
     const String name(key);
     const std::string_view text = text_of(agent, name);
-    if (text.empty() || !(std::isdigit(static_cast<unsigned char>(text[0])) || text[0] == '-' || text[0] == 'I' ||
-                          text[0] == 'N'))
+    if (text.empty() ||
+        !(std::isdigit(static_cast<unsigned char>(text[0])) || text[0] == '-' || text[0] == 'I' || text[0] == 'N'))
         return {};
-    const bool canonical = text == "-0" || std::string_view(quillmere::NumberText::of(
-                                               quillmere::string_to_number(text))) == text;
+    const bool canonical =
+        text == "-0" || std::string_view(quillmere::NumberText::of(quillmere::string_to_number(text))) == text;
     return canonical ? std::optional(no_index) : std::nullopt;
 }
 

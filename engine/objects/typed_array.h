@@ -53,9 +53,8 @@ inline Value typed_element(Agent& agent, Value array, std::int64_t index) {
 inline void set_typed_element(Agent& agent, Value array, std::int64_t index, Value numeric) {
     const ViewHeapData* record = known_run(agent, array, index);
     if (!record) return;
-    with_element(element_of(array), [&]<class T>() {
-        reinterpret_cast<Racy<T>*>(record->data)[index] = element_from<T>(agent, numeric);
-    });
+    with_element(element_of(array),
+                 [&]<class T>() { reinterpret_cast<Racy<T>*>(record->data)[index] = element_from<T>(agent, numeric); });
 }
 /// Whether a value can be stored without a conversion.
 inline bool fits_content(Value array, Value value) {

@@ -33,11 +33,13 @@ constexpr bool is_bigint = std::same_as<T, std::int64_t> || std::same_as<T, std:
 
 /// Calls `visit` with the C++ type of `element`: with_element(element, [&]<class T>() { ... }).
 decltype(auto) with_element(Element element, auto&& visit) {
+    // clang-format off
     switch (element) {
 #define ELEMENT(tag, Name, type) \
     case Element::Name: return visit.template operator()<type>();
 #include "engine/values/elements.def"
     }
+    // clang-format on
     __builtin_unreachable();
 }
 

@@ -46,8 +46,8 @@ ThrowOr<> step_array_iterator(Agent& agent, Object iterator_, Gc gc) {
     }
     ++record.next;
     if (record.kind == CollectionIteratorHeapData::Keys) return Value::integer(index);
-    const Value element = target.is_typed_array() ? typed_element(agent, *object, index)
-                                                  : TRY(read_element(agent, *object, index, gc));
+    const Value element =
+        target.is_typed_array() ? typed_element(agent, *object, index) : TRY(read_element(agent, *object, index, gc));
     if (agent.heap[*iterator].kind == CollectionIteratorHeapData::Values) return element;
     const Value entry[] = {Value::integer(index), element};
     return create_array(agent, entry);

@@ -101,8 +101,7 @@ ThrowOr<> get_resizable(Agent& agent, Value this_value, Arguments, Gc) {
 /// 25.1.6.6 ArrayBuffer.prototype.resize ( newLength )
 ThrowOr<> resize(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const Scoped buffer(agent, TRY(this_buffer(agent, this_value)));
-    if (!agent.heap[*buffer].resizable)
-        return agent.throw_type_error("Attempted to resize fixed length ArrayBuffer");
+    if (!agent.heap[*buffer].resizable) return agent.throw_type_error("Attempted to resize fixed length ArrayBuffer");
     const std::uint64_t length = TRY(to_index(agent, arguments[0], gc));
     const BufferHeapData& record = agent.heap[*buffer];
     if (!record.block) return agent.throw_type_error("Cannot resize a detached ArrayBuffer");
@@ -133,8 +132,8 @@ ThrowOr<> slice(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
 /// 25.1.3.3 ArrayBufferCopyAndDetach. The new buffer takes the block over when it has room.
 ThrowOr<> copy_and_detach(Agent& agent, Value this_value, Value new_length, bool keep_resizable, Gc gc) {
     const Scoped buffer(agent, TRY(this_buffer(agent, this_value)));
-    const std::uint64_t length = new_length.is_undefined() ? byte_length(agent.heap, *buffer)
-                                                           : TRY(to_index(agent, new_length, gc));
+    const std::uint64_t length =
+        new_length.is_undefined() ? byte_length(agent.heap, *buffer) : TRY(to_index(agent, new_length, gc));
     const BufferHeapData& record = agent.heap[*buffer];
     if (!record.block) return agent.throw_type_error("Cannot transfer a detached ArrayBuffer");
     const bool resizable = keep_resizable && record.resizable;
@@ -202,8 +201,7 @@ ThrowOr<> get_shared_max_byte_length(Agent& agent, Value this_value, Arguments, 
 /// 25.2.5.3 SharedArrayBuffer.prototype.grow ( newLength ). Other threads may grow the block at the same time.
 ThrowOr<> grow(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const Scoped buffer(agent, TRY(this_shared_buffer(agent, this_value)));
-    if (!agent.heap[*buffer].resizable)
-        return agent.throw_type_error("Expected this to be growable SharedArrayBuffer");
+    if (!agent.heap[*buffer].resizable) return agent.throw_type_error("Expected this to be growable SharedArrayBuffer");
     const std::uint64_t length = TRY(to_index(agent, arguments[0], gc));
     Block& block = *agent.heap[*buffer].block.get();
     if (length > block.maximum)

@@ -30,7 +30,7 @@ public:
     }
     Element type() const { return element_of(arguments_[0]); }
 
-    /// Answers `change(element, values ...)` as a value; the operands have been converted.
+    /// What `operation(std::atomic_ref<T>)` answers, as a value. The operands have been converted.
     ThrowOr<> change(Agent& agent, auto&& operation) const {
         const View elements = TRY(revalidate(agent, Object(arguments_[0])));
         if (index_ >= elements.length()) return agent.throw_range_error("accessIndex out of bounds");

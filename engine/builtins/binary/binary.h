@@ -20,8 +20,7 @@ ThrowOr<View> ValidateTypedArray(Agent& agent, Value value);
 /// The same once more, after script ran.
 ThrowOr<View> revalidate(Agent& agent, Object array);
 
-/// 23.2.5.1.3 InitializeTypedArrayFromArrayBuffer, by way of `make`, which gets buffer, offset and length in bytes.
-/// `offset` in bytes, `length` in elements as scripts give them.
+/// 23.2.5.1.3 InitializeTypedArrayFromArrayBuffer: offset (bytes) and length (elements) as scripts give them.
 ThrowOr<Object> create_over_buffer(Agent& agent, Element type, Object buffer, Value offset, Value length, Gc gc);
 
 /// 23.2.4.2 TypedArrayCreateFromConstructor: steps 2 and 3 check what the constructor answered.
@@ -43,8 +42,8 @@ namespace typed_array_builtins {
 using Method = ThrowOr<>(Agent& agent, Value this_value, Arguments arguments, Gc gc);
 
 Method every, filter, find, find_index, find_last, find_last_index, for_each, map, some, reduce,
-    reduce_right;                                                                          // walking.cpp
-Method at, includes, index_of, last_index_of, join, to_locale_string;                      // searching.cpp
+    reduce_right;                                                                             // walking.cpp
+Method at, includes, index_of, last_index_of, join, to_locale_string;                         // searching.cpp
 Method copy_within, fill, reverse, set, slice, sort, subarray, to_reversed, to_sorted, with;  // moving.cpp, sorting.cpp
 
 }

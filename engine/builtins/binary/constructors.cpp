@@ -58,8 +58,7 @@ ThrowOr<Object> create_over_buffer(Agent& agent, Element type, Object buffer_, V
     } else if (record.resizable) {
         if (offset > have) return agent.throw_range_error("offset is outside the bounds of the buffer");
     } else {
-        if (have % size != 0)
-            return agent.throw_range_error("buffer length is not a multiple of the element size");
+        if (have % size != 0) return agent.throw_range_error("buffer length is not a multiple of the element size");
         if (offset > have) return agent.throw_range_error("new byte length is negative");
         length = have - offset;
     }
@@ -85,8 +84,8 @@ ThrowOr<std::vector<Value>> list_from_iterator(Agent& agent, Value iterable, Val
         if (const std::span<Value> elements = plain_slots(agent, Object(iterable)); !elements.empty())
             return std::vector(elements.begin(), elements.end());
     }
-    Scoped record(agent, TRY(plainly ? GetIterator(agent, iterable, gc)
-                                     : GetIteratorFromMethod(agent, iterable, method, gc)));
+    Scoped record(agent,
+                  TRY(plainly ? GetIterator(agent, iterable, gc) : GetIteratorFromMethod(agent, iterable, method, gc)));
     if (!plainly && !is_callable(agent, record->next)) return agent.throw_type_error("Not a callable object");
     ScopedList list(agent);
     while (const std::optional<Value> value = TRY(IteratorStepValue(agent, record, gc))) list.push_back(*value);
@@ -176,8 +175,7 @@ ThrowOr<> from(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     }
     const Scoped source(agent, TRY(ToObject(agent, arguments[0])));
     const std::int64_t length = TRY(length_of(agent, *source, gc));
-    const Scoped target(agent,
-                        TRY(TypedArrayCreateFromConstructor(agent, *constructor, std::uint64_t(length), gc)));
+    const Scoped target(agent, TRY(TypedArrayCreateFromConstructor(agent, *constructor, std::uint64_t(length), gc)));
     for (std::int64_t k = 0; k < length; ++k) {
         const Value element = TRY(read_element(agent, *source, k, gc));
         TRY(store(target, element, k));
@@ -189,8 +187,7 @@ ThrowOr<> from(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
 ThrowOr<> of(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     if (!is_constructor(agent, this_value)) return agent.throw_type_error("Not a constructor");
     const Scoped made(agent, TRY(TypedArrayCreateFromConstructor(agent, Object(this_value), arguments.size(), gc)));
-    for (std::uint32_t k = 0; k < arguments.size(); ++k)
-        TRY(TypedArraySetElement(agent, *made, k, arguments[k], gc));
+    for (std::uint32_t k = 0; k < arguments.size(); ++k) TRY(TypedArraySetElement(agent, *made, k, arguments[k], gc));
     return *made;
 }
 
@@ -216,15 +213,15 @@ constexpr BuiltinProperty prototype_properties[] = {
 
 const BuiltinConstructor builtins::typed_array{Intrinsic::TypedArray, "TypedArray", 0, construct_abstract, properties};
 
-#define ELEMENT(tag, Name, type)                                                                            \
-    const BuiltinConstructor builtins::Name##Array{                                                         \
-        Intrinsic::Name##Array,                                                                             \
-        #Name "Array",                                                                                      \
-        3,                                                                                                  \
-        construct<Element::Name>,                                                                           \
-        constructor_properties<Element::Name, Intrinsic::Name##ArrayPrototype>,                             \
-        Intrinsic::TypedArray};                                                                             \
-    const BuiltinObject builtins::Name##Array_prototype{Intrinsic::Name##ArrayPrototype,                    \
+#define ELEMENT(tag, Name, type)                                                                                     \
+    const BuiltinConstructor builtins::Name##Array{                                                                  \
+        Intrinsic::Name##Array,                                                                                      \
+        #Name "Array",                                                                                               \
+        3,                                                                                                           \
+        construct<Element::Name>,                                                                                    \
+        constructor_properties<Element::Name, Intrinsic::Name##ArrayPrototype>,                                      \
+        Intrinsic::TypedArray};                                                                                      \
+    const BuiltinObject builtins::Name##Array_prototype{Intrinsic::Name##ArrayPrototype,                             \
                                                         prototype_properties<Element::Name, Intrinsic::Name##Array>, \
                                                         Intrinsic::TypedArrayPrototype};
 #include "engine/values/elements.def"

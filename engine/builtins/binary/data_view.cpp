@@ -11,14 +11,11 @@ Threw throw_outside(Agent& agent) { return agent.throw_range_error("offset is ou
 
 /// 25.3.2.1 DataView ( buffer [ , byteOffset [ , byteLength ] ] )
 ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target_, Gc gc) {
-    if (!new_target_)
-        return agent.throw_type_error("calling a builtin DataView constructor without new is forbidden");
+    if (!new_target_) return agent.throw_type_error("calling a builtin DataView constructor without new is forbidden");
     if (arguments[0].tag() != Tag::ArrayBuffer && arguments[0].tag() != Tag::SharedArrayBuffer)
         return agent.throw_type_error("Expected this to be ArrayBuffer");
     const Scoped new_target(agent, Object(new_target_));
-    const auto buffer = [&]() -> const BufferHeapData& {
-        return agent.heap[Index<BufferHeapData>(arguments[0])];
-    };
+    const auto buffer = [&]() -> const BufferHeapData& { return agent.heap[Index<BufferHeapData>(arguments[0])]; };
     const std::uint64_t offset = TRY(to_index(agent, arguments[1], gc));
     if (!buffer().block) return throw_detached(agent);
     const std::uint64_t have = buffer().block->length;
@@ -30,13 +27,11 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target_,
     } else if (!buffer().resizable) {
         length = have - offset;
     }
-    const Object prototype =
-        TRY(GetPrototypeFromConstructor(agent, *new_target, Intrinsic::DataViewPrototype, gc));
+    const Object prototype = TRY(GetPrototypeFromConstructor(agent, *new_target, Intrinsic::DataViewPrototype, gc));
     if (!buffer().block) return throw_detached(agent);
     const std::uint64_t now = buffer().block->length;
     if (offset > now || (length != tracking && length > now - offset)) return throw_outside(agent);
-    const Object made =
-        create_view(agent, Tag::DataView, Index<BufferHeapData>(arguments[0]), offset, length);
+    const Object made = create_view(agent, Tag::DataView, Index<BufferHeapData>(arguments[0]), offset, length);
     adopt_prototype(agent, made, prototype);
     return made;
 }

@@ -63,7 +63,8 @@ ThrowOr<> fill(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
 
 /// 23.2.3.25 %TypedArray%.prototype.reverse ( )
 ThrowOr<> reverse(Agent& agent, Value this_value, Arguments, Gc) {
-    with_run(TRY(ValidateTypedArray(agent, this_value)), []<class T>(auto run) { std::reverse(run.begin(), run.end()); });
+    with_run(TRY(ValidateTypedArray(agent, this_value)),
+             []<class T>(auto run) { std::reverse(run.begin(), run.end()); });
     return this_value;
 }
 

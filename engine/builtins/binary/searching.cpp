@@ -7,6 +7,8 @@ namespace quor {
 
 namespace {
 
+bool is_nan(const Agent& agent, Value value) { return value.is_number() && std::isnan(number_of(agent.heap, value)); }
+
 /// The element that equals a value; nothing when none can.
 template <class T>
 std::optional<T> exactly(Agent& agent, Value value) {
@@ -22,43 +24,36 @@ std::optional<T> exactly(Agent& agent, Value value) {
     }
 }
 
-/// The first place of `x`, or the size. Blocks of elements are compared at once.
+/// The first element that `matches`, or the size. Blocks of elements are looked at as one.
 template <class T>
-std::size_t find_first(auto run, T x) {
+std::size_t find_first(auto run, auto matches) {
     constexpr std::size_t block = 64;
     std::size_t i = 0;
     for (; i + block <= run.size(); i += block) {
         unsigned found = 0;
-        for (std::size_t j = 0; j < block; ++j) found |= T(run[i + j]) == x;
+        for (std::size_t j = 0; j < block; ++j) found |= matches(T(run[i + j]));
         if (found) break;
     }
-    while (i < run.size() && T(run[i]) != x) ++i;
+    while (i < run.size() && !matches(T(run[i]))) ++i;
     return i;
 }
 
 /// Where `value` first stands from `start` on, below `length` and the present length; -1: nowhere.
-std::int64_t search(Agent& agent, Object array, Value value, std::int64_t start, std::int64_t length) {
+std::int64_t search(Agent& agent, Object array, Value value, std::int64_t start, std::int64_t length, bool nan_counts) {
     const View elements = view(agent, array);
     length = std::min(length, static_cast<std::int64_t>(elements.length()));
     if (start >= length) return -1;
     return with_run(elements, [&]<class T>(auto run) -> std::int64_t {
-        const std::optional<T> wanted = exactly<T>(agent, value);
-        if (!wanted) return -1;
         const auto part = run.subspan(std::size_t(start), std::size_t(length - start));
-        const std::size_t place = find_first(part, *wanted);
-        return place == part.size() ? -1 : start + static_cast<std::int64_t>(place);
+        const auto answer = [&](std::size_t place) {
+            return place == part.size() ? -1 : start + static_cast<std::int64_t>(place);
+        };
+        if constexpr (std::floating_point<T>) {
+            if (nan_counts && is_nan(agent, value)) return answer(find_first<T>(part, [](T x) { return x != x; }));
+        }
+        const std::optional<T> wanted = exactly<T>(agent, value);
+        return wanted ? answer(find_first<T>(part, [x = *wanted](T each) { return each == x; })) : -1;
     });
-}
-
-/// Whether there is a NaN.
-bool holds_nan(Agent& agent, Object array, std::int64_t start, std::int64_t length) {
-    for (std::int64_t k = start; k < length; ++k) {
-        const Value element = typed_element(agent, array, k);
-        if (!element) return false;
-        const double number = number_of(agent.heap, element);
-        if (number != number) return true;
-    }
-    return false;
 }
 
 ThrowOr<> find_from(Agent& agent, Value this_value, Arguments arguments, bool includes, Gc gc) {
@@ -72,11 +67,7 @@ ThrowOr<> find_from(Agent& agent, Value this_value, Arguments arguments, bool in
         const auto now = static_cast<std::int64_t>(view(agent, *array).length());
         return boolean(std::max(start, now) < length);
     }
-    const Element type = element_of(*array);
-    if (includes && wanted.is_number() && number_of(agent.heap, wanted) != number_of(agent.heap, wanted))
-        return boolean((type == Element::Float32 || type == Element::Float64) &&
-                       holds_nan(agent, *array, start, length));
-    return answer(search(agent, *array, wanted, start, length));
+    return answer(search(agent, *array, wanted, start, length, includes));
 }
 
 template <class T>

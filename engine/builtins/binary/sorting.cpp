@@ -1,5 +1,5 @@
-// %TypedArray%.prototype.sort and toSorted. With a comparison function a private copy is sorted, since script may change
-// or take away the elements meanwhile.
+// %TypedArray%.prototype.sort and toSorted. With a comparison function a private copy is sorted, since script may
+// change or take away the elements meanwhile.
 
 #include "engine/builtins/binary/binary.h"
 #include "support/stable_sort.h"
