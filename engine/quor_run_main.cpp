@@ -89,14 +89,13 @@ private:
         for (;;) {
             std::unique_lock lock(mutex_);
             for (auto& work : std::exchange(posted_, {})) work(agent);
-            if (!jobs_.empty()) return true;
-            const bool has_timeout = !timeouts_.empty();
-            if (has_timeout && timeouts_.begin()->first <= Clock::now()) {
+            // Also while promises keep the jobs coming: the suite waits in loops of them.
+            while (!timeouts_.empty() && timeouts_.begin()->first <= Clock::now()) {
                 jobs_.push_back(timeouts_.begin()->second.second);
                 timeouts_.erase(timeouts_.begin());
-                return true;
             }
-            if (has_timeout) {
+            if (!jobs_.empty()) return true;
+            if (!timeouts_.empty()) {
                 wake_.wait_until(lock, timeouts_.begin()->first, [&] { return !posted_.empty(); });
             } else if (waits_for_others) {
                 wake_.wait(lock, [&] { return !posted_.empty(); });
