@@ -6,6 +6,7 @@
 
 namespace quillmere {
 
+extern const Extension streams_extension;
 // Each extension defines its descriptor beside its ops.
 extern const Extension webidl_extension, console_extension, time_extension, url_extension;
 

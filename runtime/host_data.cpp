@@ -102,6 +102,14 @@ void HostData::call_back(Value function, std::span<const Value> arguments, Gc gc
 
 // --- Modules
 
+namespace {
+
+bool is_embedded(const Agent& agent, ModuleIndex module) {
+    return module && agent.heap[agent.heap[agent.heap[module].program].source].embedded;
+}
+
+}
+
 ModuleIndex HostData::find_module(const std::string& name) const {
     const auto map = std::ranges::find(modules_, &agent->realm(), [](const auto& entry) { return entry.first; });
     if (map == modules_.end()) return {};
@@ -118,7 +126,8 @@ void HostData::register_module(const std::string& name, ModuleIndex module) {
 ThrowOr<ModuleIndex> HostData::load_imported_module(Agent&, ModuleIndex referrer, const quor::ModuleRequest& request) {
     std::string specifier = request.specifier;
     const auto fail = [&](const CoreError& error) { return agent->throw_type_error(error.message); };
-    if (const ScriptSource* builtin = find_builtin_module(extensions, specifier)) {
+    const bool allowed = !specifier.starts_with("quillmere:internal/") || is_embedded(*agent, referrer);
+    if (const ScriptSource* builtin = allowed ? find_builtin_module(extensions, specifier) : nullptr) {
         if (const ModuleIndex known = find_module(specifier)) return known;
         const ModuleIndex module = create_embedded_module(*agent, *builtin, specifier);
         register_module(specifier, module);
@@ -160,7 +169,7 @@ void HostData::get_import_meta_properties(Agent&, ModuleIndex module, Object met
                            quor::AllAttributes);
     };
     add(meta, "url", quor::make_string_from_utf8(*agent, url));
-    if (!agent->heap[agent->heap[agent->heap[module].program].source].embedded) return;
+    if (!is_embedded(*agent, module)) return;
     const Object native = quor::create_object(*agent);
     for (const Extension& extension : extensions) {
         for (const Op& op : extension.native_ops) {

@@ -4,8 +4,9 @@
 
 namespace quillmere {
 
-/// An embedded JavaScript source: its file name, or the specifier under which scripts import it. A table ends with an
-/// empty row. CMake makes the tables NAME_scripts and NAME_modules from extensions/NAME/ (see cmake/embed.cmake).
+/// An embedded JavaScript source: its file name, or the specifier under which scripts import it; only embedded ones can
+/// import "quillmere:internal/...". A table ends with an empty row. CMake makes the tables NAME_scripts and
+/// NAME_modules from extensions/NAME/ (see cmake/embed.cmake).
 struct ScriptSource {
     std::string_view name, text;
 };

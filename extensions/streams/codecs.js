@@ -1,0 +1,154 @@
+// Streams that encode, decode, compress and decompress. All but the text encoder hand their chunks to native codecs.
+
+import { dictionary, incompatible, isObject } from "quillmere:internal/streams/common";
+import { TransformStream } from "quillmere:internal/streams/transform";
+
+const { apply } = Reflect;
+const ops = __quillmere__;
+const { encodeStreamText } = import.meta.native;
+
+const toText = value => {
+    if (typeof value === "symbol") throw new TypeError("Cannot convert a Symbol to a string");
+    return `${value}`;
+};
+
+// --- Input
+
+const getter = (prototype, name) => {
+    const { get } = Object.getOwnPropertyDescriptor(prototype, name);
+    return object => apply(get, object, []);
+};
+const viewGetters = prototype => ["buffer", "byteOffset", "byteLength"].map(name => getter(prototype, name));
+const typedArrayGetters = viewGetters(Object.getPrototypeOf(Uint8Array.prototype));
+const dataViewGetters = viewGetters(DataView.prototype);
+const isTypedArray = getter(Object.getPrototypeOf(Uint8Array.prototype), Symbol.toStringTag);
+const isDetached = getter(ArrayBuffer.prototype, "detached");
+const bufferLength = getter(ArrayBuffer.prototype, "byteLength");
+const sharedLength = getter(SharedArrayBuffer.prototype, "byteLength");
+
+/// The getter's answer, or undefined for an object of another kind.
+const probe = (get, object) => {
+    try {
+        return get(object);
+    } catch {
+        return undefined;
+    }
+};
+
+/// A copy of the chunk's bytes.
+const copyInput = (chunk, allowShared) => {
+    let buffer = chunk, offset = 0, length = probe(bufferLength, chunk) ?? probe(sharedLength, chunk);
+    if (length === undefined) {
+        const getters = isTypedArray(chunk) ? typedArrayGetters : dataViewGetters;
+        buffer = getters[0](chunk);
+        if (probe(isDetached, buffer)) return new ArrayBuffer(0);
+        [offset, length] = [getters[1](chunk), getters[2](chunk)];
+    }
+    if (!allowShared && probe(sharedLength, buffer) !== undefined) {
+        throw new TypeError("Shared buffers are not allowed");
+    }
+    if (probe(isDetached, buffer)) return new ArrayBuffer(0);
+    return new Uint8Array(new Uint8Array(buffer, offset, length)).buffer;
+};
+
+// --- Codecs
+
+const collectedCodecs = new FinalizationRegistry(id => ops.internal_stream_codec_release(id));
+
+const codecTransform = (kind, format, fatal = false, ignoreBOM = false) => {
+    const isText = kind === "decode";
+    const handle = { id: ops.internal_stream_codec_create(kind, format, fatal, ignoreBOM) };
+    collectedCodecs.register(handle, handle.id, handle);
+    const release = () => {
+        if (handle.id === 0) return;
+        ops.internal_stream_codec_release(handle.id);
+        handle.id = 0;
+        collectedCodecs.unregister(handle);
+    };
+    const process = (makeInput, finish, controller) => {
+        let goesOn = false;
+        try {
+            const [output, invalid] = ops.internal_stream_codec_process(handle.id, makeInput(), finish);
+            if (output.length) controller.enqueue(output);
+            if (invalid) throw new TypeError(isText ? "Invalid encoded data" : "Invalid compressed data");
+            goesOn = !finish;
+        } finally {
+            if (!goesOn) release();
+        }
+    };
+    return new TransformStream({
+        __proto__: null,
+        transform: (chunk, controller) => process(() => copyInput(chunk, isText), false, controller),
+        flush: controller => process(() => new ArrayBuffer(0), true, controller),
+        cancel: release,
+    });
+};
+
+// --- Classes
+
+const formats = ["gzip", "deflate", "deflate-raw", "brotli"];
+const compressionTransform = (kind, parameters) => {
+    if (parameters.length === 0) throw new TypeError("Compression format is required");
+    const format = toText(parameters[0]);
+    if (!formats.includes(format)) throw new TypeError("Unsupported compression format");
+    return codecTransform(kind, format);
+};
+
+export class CompressionStream {
+    #transform;
+    static #of(value) { return isObject(value) && #transform in value ? value.#transform : incompatible(); }
+    constructor(format) { this.#transform = compressionTransform("compress", arguments); }
+    get readable() { return CompressionStream.#of(this).readable; }
+    get writable() { return CompressionStream.#of(this).writable; }
+}
+
+export class DecompressionStream {
+    #transform;
+    static #of(value) { return isObject(value) && #transform in value ? value.#transform : incompatible(); }
+    constructor(format) { this.#transform = compressionTransform("decompress", arguments); }
+    get readable() { return DecompressionStream.#of(this).readable; }
+    get writable() { return DecompressionStream.#of(this).writable; }
+}
+
+export class TextDecoderStream {
+    #decoder;
+    static #of(value) { return isObject(value) && #decoder in value ? value.#decoder : incompatible(); }
+    constructor(label = "utf-8", options = undefined) {
+        label = toText(label);
+        const { fatal, ignoreBOM } = dictionary(options);
+        const decoder = { fatal: Boolean(fatal), ignoreBOM: Boolean(ignoreBOM) };
+        decoder.encoding = ops.internal_stream_encoding(label);
+        decoder.transform = codecTransform("decode", decoder.encoding, decoder.fatal, decoder.ignoreBOM);
+        this.#decoder = decoder;
+    }
+    get encoding() { return TextDecoderStream.#of(this).encoding; }
+    get fatal() { return TextDecoderStream.#of(this).fatal; }
+    get ignoreBOM() { return TextDecoderStream.#of(this).ignoreBOM; }
+    get readable() { return TextDecoderStream.#of(this).transform.readable; }
+    get writable() { return TextDecoderStream.#of(this).transform.writable; }
+}
+
+const isHighSurrogate = unit => unit >= 0xD800 && unit < 0xDC00;
+
+export class TextEncoderStream {
+    #transform;
+    static #of(value) { return isObject(value) && #transform in value ? value.#transform : incompatible(); }
+    constructor() {
+        let waiting = "";  // half of a surrogate pair, whose other half may come with the next chunk
+        this.#transform = new TransformStream({
+            __proto__: null,
+            transform(chunk, controller) {
+                let text = waiting + toText(chunk);
+                waiting = isHighSurrogate(text.charCodeAt(text.length - 1)) ? text[text.length - 1] : "";
+                if (waiting) text = text.slice(0, -1);
+                if (text) controller.enqueue(encodeStreamText(text));
+            },
+            flush(controller) {
+                if (waiting) controller.enqueue(encodeStreamText(waiting));
+            },
+        });
+    }
+    get encoding() { return TextEncoderStream.#of(this) && "utf-8"; }
+    get readable() { return TextEncoderStream.#of(this).readable; }
+    get writable() { return TextEncoderStream.#of(this).writable; }
+}

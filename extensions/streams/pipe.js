@@ -1,0 +1,200 @@
+// Piping one stream into another, and teeing one into two.
+
+import { deferred, dictionary, failed, resolved, upon } from "quillmere:internal/streams/common";
+import {
+    acquireReader, cancelRead, closeRead, enqueueRead, errorRead, readDefault, ReadableStream,
+    readState, releaseReader,
+} from "quillmere:internal/streams/readable";
+import { currentRequest, enqueueBytes, readBYOB, requestRecord, respond } from "quillmere:internal/streams/bytes";
+import {
+    abortWrite, acquireWriter, closeWrite, desiredWrite, isClosing, isErroneous, releaseWriter, writeChunk,
+} from "quillmere:internal/streams/writable";
+
+const ops = __quillmere__;
+
+/// Moves every chunk of a readable stream into a writable one. Throws when it can't begin; the promise tells the rest.
+export const pipe = (source, destination, options) => {
+    const { preventAbort, preventCancel, preventClose, signal } = dictionary(options);
+    const isAborted = signal !== undefined && ops.internal_abort_signal_aborted(signal);
+    if (source.reader || destination.writer) throw new TypeError("Cannot pipe locked streams");
+    const reader = acquireReader(source, false), writer = acquireWriter(destination);
+    source.disturbed = true;
+
+    let shutdown, waiting, reading = false, sourceClosed = false, lastWrite = resolved();
+    const stopWith = (kind, reason) => {
+        if (shutdown) return;
+        shutdown = { kind, reason };
+        if (waiting) upon(resolved(), waiting.resolve);
+    };
+    /// Ends at a shutdown, too: what the promise comes to then is of no interest.
+    const wait = promise => {
+        if (shutdown) return upon(promise);
+        waiting = deferred(false);
+        upon(promise, waiting.resolve, waiting.reject);
+        return waiting.promise;
+    };
+
+    const onAbort = () => {
+        if (!sourceClosed) stopWith("abort", ops.internal_abort_signal_reason(signal));
+    };
+    if (isAborted) onAbort();
+    else if (source.state === "errored") stopWith("source", source.error);
+    else if (isErroneous(destination)) stopWith("destination", destination.error);
+    else if (source.state === "closed") stopWith("close");
+    else if (isClosing(destination)) stopWith("destination", new TypeError("Destination is closing"));
+    else if (signal !== undefined) ops.internal_abort_signal_add(signal, onAbort);
+
+    upon(reader.closed.promise, () => {
+        sourceClosed = true;
+        if (!reading) stopWith("close");
+    }, reason => stopWith("source", reason));
+    const destinationFailed = reason => stopWith("destination", reason);
+    upon(writer.closed.promise, () => {
+        destinationFailed(new TypeError("Destination closed before piping finished"));
+    }, destinationFailed);
+
+    const moveChunks = async () => {
+        while (!shutdown) {
+            if (desiredWrite(destination) <= 0) await wait(writer.ready.promise);
+            if (shutdown) return;
+            reading = true;
+            const result = await wait(readDefault(reader));
+            reading = false;
+            if (shutdown) return;
+            if (result.done) {
+                stopWith("close");
+                return;
+            }
+            lastWrite = writeChunk(writer, result.value);
+            upon(lastWrite, undefined, destinationFailed);
+            if (sourceClosed) stopWith("close");
+        }
+    };
+
+    /// What the other side has to learn.
+    const finish = () => {
+        const { kind, reason } = shutdown, actions = [];
+        if (kind === "close" && !preventClose) {
+            if (isErroneous(destination)) actions.push(failed(destination.error));
+            else if (!isClosing(destination)) actions.push(closeWrite(destination));
+        }
+        if (!preventAbort && (kind === "source" || kind === "abort" && destination.state === "writable")) {
+            actions.push(abortWrite(destination, reason));
+        }
+        if (!preventCancel && (kind === "destination" || kind === "abort" && source.state === "readable")) {
+            actions.push(cancelRead(source, reason));
+        }
+        for (const action of actions) upon(action);
+        return actions;
+    };
+
+    return (async () => {
+        try {
+            try {
+                await moveChunks();
+            } catch (error) {
+                stopWith(isErroneous(destination) ? "destination" : "source", error);
+            }
+            if (destination.state === "writable" && !isClosing(destination)) await upon(lastWrite);
+            for (const action of finish()) await action;
+            if (shutdown.kind !== "close") throw shutdown.reason;
+        } finally {
+            releaseReader(reader);
+            releaseWriter(writer);
+            if (signal !== undefined) ops.internal_abort_signal_remove(signal, onAbort);
+        }
+    })();
+};
+
+/// Two streams that each see every chunk.
+export const tee = source => {
+    let reader, reading = false, readAgain, finished = false;
+    const cancellation = deferred(true);
+    const branches = [0, 1].map(index => ({ index, stream: undefined, cancelled: false, reason: undefined }));
+
+    const finish = tell => {
+        finished = true;
+        for (const branch of branches) if (!branch.cancelled) tell(branch);
+        if (!branches.every(branch => branch.cancelled)) cancellation.resolve();
+    };
+    const fail = reason => finish(({ stream }) => errorRead(stream, reason));
+
+    const acquire = byob => {
+        if (reader) releaseReader(reader);
+        const current = reader = acquireReader(source, byob);
+        upon(current.closed.promise, undefined, reason => {
+            if (current.stream && source.state === "errored" && !finished) fail(reason);
+        });
+    };
+
+    /// A branch that reads into a buffer of its own has its request answered.
+    const closeBranch = ({ stream }, view) => {
+        const request = source.byte ? currentRequest(stream) : null;
+        try {
+            closeRead(stream);
+            if (request) respond(requestRecord(request), 0, view);
+        } catch {
+            // Half an element was read: the branch is errored.
+        }
+    };
+    const deliver = ({ stream }, chunk, request) => {
+        if (request) respond(request, 0, chunk);
+        else if (source.byte) enqueueBytes(stream, chunk);
+        else enqueueRead(stream, chunk);
+    };
+
+    const readFor = async branch => {
+        if (finished) return;
+        if (reading) {
+            readAgain = branch;
+            return;
+        }
+        reading = true;
+        const other = branches[1 - branch.index];
+        try {
+            const current = source.byte ? currentRequest(branch.stream) : null;
+            const request = current && requestRecord(current);
+            if (reader.byob !== (request !== null)) acquire(request !== null);
+            const { value, done } = await (request ? readBYOB(reader, request.view) : readDefault(reader));
+            if (done) {
+                finish(each => closeBranch(each, each === branch && request ? value : undefined));
+            } else {
+                // Whoever gets the chunk of a byte stream takes its buffer along.
+                const copy = source.byte && !other.cancelled ? value.slice() : value;
+                for (const each of request ? [branch, other] : branches) {
+                    if (each.cancelled) continue;
+                    if (each === branch) deliver(each, value, request);
+                    else deliver(each, copy, null);
+                }
+            }
+        } catch (error) {
+            if (!finished) fail(error);
+        } finally {
+            reading = false;
+            const next = readAgain;
+            readAgain = undefined;
+            if (next && !finished) readFor(next);
+        }
+    };
+
+    const cancel = (branch, reason) => {
+        branch.cancelled = true;
+        branch.reason = reason;
+        if (branches.every(({ cancelled }) => cancelled)) {
+            upon(cancelRead(source, branches.map(each => each.reason)), cancellation.resolve, cancellation.reject);
+        }
+        return cancellation.promise;
+    };
+
+    acquire(false);
+    return branches.map(branch => {
+        const stream = new ReadableStream({
+            __proto__: null,
+            type: source.byte ? "bytes" : undefined,
+            pull() { readFor(branch); },
+            cancel: reason => cancel(branch, reason),
+        }, { __proto__: null, highWaterMark: source.byte ? 0 : 1 });
+        branch.stream = readState(stream);
+        return stream;
+    });
+};

@@ -1,0 +1,141 @@
+// The codecs behind the streams that compress, decompress and decode. Scripts know them by number.
+
+#include <algorithm>
+
+#include "engine/objects/array.h"
+#include "engine/objects/typed_array.h"
+#include "extensions/profile.h"
+#include "runtime/host_data.h"
+#include "support/compress.h"
+#include "support/text_codec.h"
+
+namespace quillmere {
+
+namespace {
+
+using Codec = std::variant<std::unique_ptr<Compressor>, std::unique_ptr<Decompressor>, TextDecoder>;
+
+struct CodecTable {
+    std::unordered_map<std::uint32_t, Codec> codecs;
+    std::uint32_t last_id = 0;
+};
+
+std::optional<Compression> find_format(std::string_view name) {
+    constexpr std::pair<std::string_view, Compression> formats[] = {
+        {"gzip", Compression::Gzip},
+        {"deflate", Compression::Deflate},
+        {"deflate-raw", Compression::DeflateRaw},
+        {"brotli", Compression::Brotli},
+    };
+    const auto found = std::ranges::find(formats, name, &std::pair<std::string_view, Compression>::first);
+    return found == std::end(formats) ? std::nullopt : std::optional(found->second);
+}
+
+ThrowOr<const Encoding*> get_encoding(Agent& agent, std::string_view label) {
+    if (const Encoding* encoding = find_encoding(label)) return encoding;
+    return agent.throw_range_error("Unknown or unsupported encoding");
+}
+
+ThrowOr<std::string> internal_stream_encoding(Agent& agent, Text label) {
+    return std::string(TRY(get_encoding(agent, label))->name);
+}
+
+ThrowOr<Codec> make_codec(Agent& agent, std::string_view kind, std::string_view format, TextDecoder::Options options) {
+    if (kind == "decode") return Codec(TextDecoder(*TRY(get_encoding(agent, format)), options));
+    const auto compression = find_format(format);
+    if (compression && kind == "compress") return Codec(make_compressor(*compression));
+    if (compression && kind == "decompress") return Codec(make_decompressor(*compression));
+    return agent.throw_type_error("Unsupported compression format");
+}
+
+ThrowOr<std::uint32_t> internal_stream_codec_create(Agent& agent, CodecTable& table, Text kind, Text format, Flag fatal,
+                                                    Flag ignore_bom) {
+    Codec codec = TRY(make_codec(agent, kind, format, {.fatal = fatal, .ignore_bom = ignore_bom}));
+    table.codecs.insert_or_assign(++table.last_id, std::move(codec));
+    return table.last_id;
+}
+
+struct Output {
+    std::string data;
+    bool invalid = false;
+};
+
+Output run_codec(Codec& codec, std::string_view input, bool finish) {
+    Output output;
+    if (const auto compressor = std::get_if<std::unique_ptr<Compressor>>(&codec)) {
+        (*compressor)->compress(input, finish, output.data);
+    } else if (const auto decompressor = std::get_if<std::unique_ptr<Decompressor>>(&codec)) {
+        output.invalid = (*decompressor)->decompress(input, finish, output.data) != Decompressor::Outcome::Good;
+    } else if (!std::get<TextDecoder>(codec).decode(input, finish, output.data)) {
+        output = {.data = "", .invalid = true};
+    }
+    return output;
+}
+
+ThrowOr<> to_bytes(Agent& agent, std::string_view data) {
+    return TRY(quor::from_bytes(agent, std::as_bytes(std::span(data))));
+}
+
+/// Answers [output, invalid]. A codec that has finished or failed is gone.
+ThrowOr<> internal_stream_codec_process(Agent& agent, CodecTable& table, U32 id, Value input, Flag finish) {
+    if (input.tag() != quor::Tag::ArrayBuffer) return agent.throw_type_error("Expected an ArrayBuffer");
+    const quor::BlockPointer& block = agent.heap[quor::Index<quor::BufferHeapData>(input)].block;
+    if (!block) return agent.throw_type_error("Detached input buffer");
+    const auto found = table.codecs.find(id);
+    if (found == table.codecs.end()) return agent.throw_type_error("Codec is closed");
+    const std::string_view bytes(reinterpret_cast<const char*>(block->data()), block->length);
+    const Output output = run_codec(found->second, bytes, finish);
+    const bool is_text = std::holds_alternative<TextDecoder>(found->second);
+    if (finish || output.invalid) table.codecs.erase(found);
+    const Value data = TRY(is_text ? to_value(agent, output.data) : to_bytes(agent, output.data));
+    const Value result[] = {data, quor::boolean(output.invalid)};
+    return quor::create_array(agent, result);
+}
+
+void internal_stream_codec_release(CodecTable& table, U32 id) { table.codecs.erase(id); }
+
+ThrowOr<> encode_stream_text(Agent& agent, Text text) { return to_bytes(agent, text); }
+
+constexpr Op ops[] = {
+    {"internal_stream_encoding", op<internal_stream_encoding>, 1},
+    {"internal_stream_codec_create", op<internal_stream_codec_create>, 4},
+    {"internal_stream_codec_process", op<internal_stream_codec_process>, 3},
+    {"internal_stream_codec_release", op<internal_stream_codec_release>, 1},
+};
+constexpr Op native_ops[] = {{"encodeStreamText", op<encode_stream_text>, 1}};
+
+constexpr std::string_view globals[] = {
+    "CompressionStream",
+    "DecompressionStream",
+    "TextEncoderStream",
+    "TextDecoderStream",
+    "ReadableStream",
+    "ReadableStreamDefaultReader",
+    "ReadableStreamBYOBReader",
+    "ReadableStreamDefaultController",
+    "ReadableByteStreamController",
+    "ReadableStreamBYOBRequest",
+    "WritableStream",
+    "WritableStreamDefaultWriter",
+    "WritableStreamDefaultController",
+    "TransformStream",
+    "TransformStreamDefaultController",
+    "CountQueuingStrategy",
+    "ByteLengthQueuingStrategy",
+};
+
+}
+
+extern const ScriptSource streams_scripts[], streams_modules[];
+
+constinit const Extension streams_extension{
+    .name = "quillmere:streams",
+    .ops = ops,
+    .native_ops = native_ops,
+    .scripts = streams_scripts,
+    .lazy_globals = globals,
+    .modules = streams_modules,
+    .init = [](HostData& host) { host.make_state<CodecTable>(); },
+};
+
+}

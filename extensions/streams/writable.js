@@ -1,0 +1,279 @@
+// WritableStream with its writer and controller. One write or close is in flight at a time.
+
+import {
+    attempt, call, checkInternal, checkSize, deferred, dictionary, failed, incompatible, internal, isObject, measure,
+    method, Queue, readStrategy, replaceRejected, resolved, toHighWaterMark, upon,
+} from "quillmere:internal/streams/common";
+
+const { apply } = Reflect;
+
+const released = () => new TypeError("Writer lock was released");
+const closing = () => new TypeError("WritableStream is closing or closed");
+const locked = () => new TypeError("WritableStream is locked");
+
+// --- Streams
+
+export const isErroneous = state => state.state === "erroring" || state.state === "errored";
+export const desiredWrite = state => {
+    if (isErroneous(state)) return null;
+    return state.state === "closed" ? 0 : state.highWaterMark - state.queue.total;
+};
+const hasBackpressure = state => state.queue.total >= state.highWaterMark;
+
+const updatePressure = (state, previous) => {
+    const { writer } = state, pressure = hasBackpressure(state);
+    if (!writer || pressure === previous || state.state !== "writable" || state.closeRequest) return;
+    if (pressure) writer.ready = deferred(true);
+    else writer.ready.resolve();
+};
+
+const forgetCallbacks = state => { state.write = state.close = state.abort = undefined; };
+
+const endEntry = (state, entry) => {
+    const previous = hasBackpressure(state);
+    state.queue.shift();
+    state.inFlight = undefined;
+    entry.result.resolve();
+    if (entry.close) {
+        state.state = "closed";
+        state.error = undefined;
+        state.abortRequest?.result.resolve();
+        state.abortRequest = undefined;
+        state.writer?.closed.resolve();
+    } else {
+        updatePressure(state, previous);
+        advanceWrite(state);
+    }
+};
+
+const failEntry = (state, entry, reason) => {
+    state.queue.shift();
+    state.inFlight = undefined;
+    entry.result.reject(reason);
+    if (entry.close) {
+        state.closeRequest = undefined;
+        state.abortRequest?.result.reject(reason);
+        state.abortRequest = undefined;
+    }
+    if (state.state === "writable") errorWrite(state, reason);
+    else finishWriteError(state);
+};
+
+const advanceWrite = state => {
+    if (!state.started || state.inFlight) return;
+    if (state.state === "erroring") finishWriteError(state);
+    if (state.state !== "writable" || !state.queue.length) return;
+    const entry = state.inFlight = state.queue.first;
+    const { write, close, sink } = state;
+    if (entry.close) forgetCallbacks(state);
+    const done = entry.close ? call(close, sink, []) : call(write, sink, [entry.value, state.controller]);
+    upon(done, () => endEntry(state, entry), reason => failEntry(state, entry, reason));
+};
+
+export const errorWrite = (state, reason) => {
+    if (state.state !== "writable") return;
+    state.state = "erroring";
+    state.error = reason;
+    if (state.writer) replaceRejected(state.writer, "ready", reason);
+    finishWriteError(state);
+};
+
+/// The stream is errored once nothing is in flight any more.
+const finishWriteError = state => {
+    if (!state.started || state.inFlight || state.state !== "erroring") return;
+    state.state = "errored";
+    const { abort, sink, abortRequest, error } = state;
+    for (const entry of state.queue.clear()) if (!entry.close) entry.result.reject(error);
+    forgetCallbacks(state);
+    const finalise = () => {
+        state.closeRequest?.reject(error);
+        state.closeRequest = undefined;
+        state.writer?.closed.reject(error);
+    };
+    state.abortRequest = undefined;
+    if (!abortRequest) {
+        finalise();
+    } else if (abortRequest.alreadyErroring) {
+        abortRequest.result.reject(error);
+        finalise();
+    } else {
+        upon(call(abort, sink, [abortRequest.reason]), () => {
+            abortRequest.result.resolve();
+            finalise();
+        }, reason => {
+            abortRequest.result.reject(reason);
+            finalise();
+        });
+    }
+};
+
+export const isClosing = state => state.closeRequest !== undefined || state.state === "closed";
+
+export const closeWrite = state => {
+    if (isClosing(state) || state.state === "errored") return failed(closing());
+    const pressure = hasBackpressure(state);
+    const result = state.closeRequest = deferred(false);
+    state.queue.push({ value: undefined, size: 0, result, close: true });
+    if (pressure && state.state === "writable") state.writer?.ready.resolve();
+    advanceWrite(state);
+    return result.promise;
+};
+
+/// Made for those who ask for it, be it before or after the abort.
+const signalOf = state => {
+    if (!state.abortController) {
+        state.abortController = new AbortController();
+        if (state.aborted) state.abortController.abort(state.aborted.reason);
+    }
+    return state.abortController.signal;
+};
+
+export const abortWrite = (state, reason) => {
+    const isOver = () => state.state === "closed" || state.state === "errored";
+    if (isOver()) return resolved();
+    if (state.abortRequest) return state.abortRequest.result.promise;
+    // Listeners of the signal run now. They may abort or close the stream.
+    state.aborted = { reason };
+    state.abortController?.abort(reason);
+    if (state.abortRequest) return state.abortRequest.result.promise;
+    if (isOver()) return resolved();
+    const result = deferred(false);
+    state.abortRequest = { result, reason, alreadyErroring: state.state === "erroring" };
+    if (state.state === "erroring") finishWriteError(state);
+    else errorWrite(state, reason);
+    return result.promise;
+};
+
+// --- Writers
+
+export const acquireWriter = state => {
+    if (state.writer) throw locked();
+    const writer = { stream: state, ready: deferred(true), closed: deferred(true) };
+    state.writer = writer;
+    if (isErroneous(state)) writer.ready.reject(state.error);
+    else if (state.state === "closed" || state.closeRequest || !hasBackpressure(state)) writer.ready.resolve();
+    if (state.state === "closed") writer.closed.resolve();
+    if (state.state === "errored") writer.closed.reject(state.error);
+    return writer;
+};
+
+export const releaseWriter = writer => {
+    if (!writer.stream) return;
+    const reason = released();
+    replaceRejected(writer, "ready", reason);
+    replaceRejected(writer, "closed", reason);
+    writer.stream = writer.stream.writer = undefined;
+};
+
+export const writeChunk = (writer, chunk) => {
+    const state = writer.stream;
+    if (!state) return failed(released());
+    let size = 1;
+    try {
+        size = measure(state.size, chunk);
+    } catch (error) {
+        errorWrite(state, error);
+    }
+    if (writer.stream !== state) return failed(released());
+    if (isErroneous(state)) return failed(state.error);
+    if (isClosing(state)) return failed(closing());
+    try {
+        checkSize(size);
+    } catch (error) {
+        errorWrite(state, error);
+        return failed(error);
+    }
+    const previous = hasBackpressure(state);
+    const result = deferred(false);
+    state.queue.push({ value: chunk, size, result, close: false });
+    updatePressure(state, previous);
+    advanceWrite(state);
+    return result.promise;
+};
+
+let writerRecord;
+/// The operation on the stream that a writer holds.
+const withStream = (writer, operation) => attempt(() => {
+    const { stream } = writerRecord(writer);
+    return stream ? operation(stream) : failed(released());
+});
+
+export class WritableStreamDefaultWriter {
+    #writer;
+    static { writerRecord = value => isObject(value) && #writer in value ? value.#writer : incompatible(); }
+    constructor(stream) { this.#writer = acquireWriter(writeState(stream)); }
+    get closed() { return attempt(() => writerRecord(this).closed.promise); }
+    get ready() { return attempt(() => writerRecord(this).ready.promise); }
+    get desiredSize() {
+        const { stream } = writerRecord(this);
+        if (!stream) throw released();
+        return desiredWrite(stream);
+    }
+    write(chunk = undefined) { return attempt(() => writeChunk(writerRecord(this), chunk)); }
+    close() { return withStream(this, closeWrite); }
+    abort(reason = undefined) { return withStream(this, stream => abortWrite(stream, reason)); }
+    releaseLock() { releaseWriter(writerRecord(this)); }
+}
+
+// --- The controller
+
+let controlledStream;
+
+export class WritableStreamDefaultController {
+    #stream;
+    static { controlledStream = value => isObject(value) && #stream in value ? value.#stream : incompatible(); }
+    constructor(token, state) {
+        checkInternal(token);
+        this.#stream = state;
+    }
+    get signal() { return signalOf(controlledStream(this)); }
+    error(reason = undefined) { errorWrite(controlledStream(this), reason); }
+}
+
+// --- The class
+
+export let writeState;
+
+export class WritableStream {
+    #state;
+    static { writeState = value => isObject(value) && #state in value ? value.#state : incompatible(); }
+
+    constructor(underlyingSink = undefined, strategy = undefined) {
+        const { highWaterMark, size } = readStrategy(strategy);
+        const sink = dictionary(underlyingSink);
+        const abort = method(sink, "abort"), close = method(sink, "close"), start = method(sink, "start");
+        const { type } = sink;
+        const write = method(sink, "write");
+        if (type !== undefined) throw new RangeError("WritableStream type must be undefined");
+        const state = {
+            state: "writable", error: undefined, started: false, inFlight: undefined,
+            highWaterMark: toHighWaterMark(highWaterMark, 1), size, queue: new Queue(),
+            sink, write, close, abort, controller: undefined, writer: undefined, closeRequest: undefined,
+            abortController: undefined, aborted: undefined, abortRequest: undefined,
+        };
+        state.controller = new WritableStreamDefaultController(internal, state);
+        this.#state = state;
+        const started = start && apply(start, sink, [state.controller]);
+        upon(resolved(started), () => {
+            state.started = true;
+            advanceWrite(state);
+        }, reason => {
+            state.started = true;
+            if (state.state === "writable") errorWrite(state, reason);
+            else finishWriteError(state);
+        });
+    }
+
+    get locked() { return writeState(this).writer !== undefined; }
+    abort(reason = undefined) { return unlocked(this, state => abortWrite(state, reason)); }
+    close() { return unlocked(this, closeWrite); }
+    getWriter() {
+        writeState(this);
+        return new WritableStreamDefaultWriter(this);
+    }
+}
+
+const unlocked = (stream, operation) => attempt(() => {
+    const state = writeState(stream);
+    return state.writer ? failed(locked()) : operation(state);
+});

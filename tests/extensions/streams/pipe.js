@@ -1,0 +1,70 @@
+// Piping and teeing.
+import { assertEqual, assertRejects, assertThrows, collect, settle } from "./fixtures/check.js";
+
+const sink = (log, more = {}) => new WritableStream({
+    write(chunk) { log.push(chunk); },
+    close() { log.push("close"); },
+    abort(reason) { log.push(`abort ${reason}`); },
+    ...more,
+});
+const endless = log => new ReadableStream({
+    async pull(controller) {
+        await settle();
+        controller.enqueue("x");
+    },
+    cancel(reason) { log.push(`cancel ${reason}`); },
+});
+
+{
+    const log = [];
+    assertEqual(await ReadableStream.from([1, 2]).pipeTo(sink(log)), undefined);
+    const open = sink(log);
+    await ReadableStream.from([3]).pipeTo(open, { preventClose: true });
+    assertEqual(log.join(), "1,2,close,3");
+    assertEqual(open.locked, false);
+}
+
+// A failing end tells the other.
+{
+    const log = [];
+    const full = { write() { throw "full"; } };
+    await assertRejects(endless(log).pipeTo(sink(log, full)), "full");
+    const kept = endless(log);
+    await assertRejects(kept.pipeTo(sink(log, full), { preventCancel: true }), "full");
+    assertEqual(kept.locked, false);
+    await assertRejects(new ReadableStream({ pull() { throw "dry"; } }).pipeTo(sink(log)), "dry");
+    const closed = sink(log);
+    await closed.close();
+    await assertRejects(endless(log).pipeTo(closed), "TypeError: Destination is closing");
+    assertEqual(log.join(), "cancel full,abort dry,close,cancel TypeError: Destination is closing");
+}
+
+// Locks
+{
+    const locked = new ReadableStream();
+    locked.getReader();
+    await assertRejects(locked.pipeTo(new WritableStream()), "TypeError: Cannot pipe locked streams");
+    assertThrows(() => locked.pipeThrough(new TransformStream()), "TypeError: Cannot pipe locked streams");
+    assertThrows(() => new ReadableStream().pipeThrough(1), "TypeError: Expected a readable/writable pair");
+    assertThrows(() => new ReadableStream().pipeThrough({}), "TypeError: Incompatible stream receiver");
+}
+
+// Tees
+{
+    const object = {};
+    const [left, right] = ReadableStream.from([object, 2, 3]).tee();
+    const [lefts, rights] = await Promise.all([collect(left), collect(right)]);
+    assertEqual(lefts[0] === object && rights[0] === object, true);
+    assertEqual(lefts.length + rights.length, 6);
+
+    const log = [];
+    const branches = endless(log).tee();
+    const first = branches[0].cancel("a");
+    await settle();
+    assertEqual(log.length, 0);
+    await Promise.all([first, branches[1].cancel("b")]);
+    assertEqual(log.join(), "cancel a,b");
+
+    const failing = new ReadableStream({ pull() { throw "dry"; } }).tee();
+    for (const branch of failing) await assertRejects(branch.getReader().read(), "dry");
+}
