@@ -18,8 +18,7 @@ struct OrderedTable {
 
     static constexpr std::uint32_t none = quillmere::HashIndex::none;
     std::uint32_t find(Heap& heap, Value key);
-    /// Adds a key that isn't there; answers its place.
-    std::uint32_t insert(Heap& heap, Value key);
+    std::uint32_t find_or_insert(Heap& heap, Value key);
     bool erase(Heap& heap, Value key);
     void clear();
     /// The place of the next live entry from `place` on; the number of entries at the end.
@@ -37,6 +36,7 @@ struct OrderedTable {
     }
 
 private:
+    std::uint32_t find(Heap& heap, Value key, std::uint64_t hash);
     void refresh(Heap& heap);
 };
 struct MapEntry {
@@ -72,7 +72,7 @@ struct WeakTable {
 
     static constexpr std::uint32_t none = quillmere::HashIndex::none;
     std::uint32_t find(Heap& heap, Value key);
-    std::uint32_t insert(Heap& heap, Value key);
+    std::uint32_t find_or_insert(Heap& heap, Value key);
     bool erase(Heap& heap, Value key);
     /// Forgets the entries whose keys died.
     void sweep();

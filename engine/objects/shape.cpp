@@ -26,7 +26,7 @@ void append_key(const Heap& heap, KeyList& list, PropertyKey key, std::uint8_t a
     if (count == KeyList::indexed_keys) {
         list.index.rebuild(count, hash_at, [&](std::uint32_t position) { return bool(list.keys[position]); });
     } else if (count > KeyList::indexed_keys) {
-        list.index.insert(hash(heap, key), count - 1, hash_at);
+        list.index.insert(hash(heap, key), count - 1);
     }
 }
 
@@ -75,8 +75,7 @@ Index<ObjectShape> transition(Heap& heap, Index<ObjectShape> from, PropertyKey k
         child.transition_hash = number, child.last_child = 0, child.roots = {};
         change(child);
         place = heap.make(child).number();
-        heap.shape_transitions.insert(number, place,
-                                      [&](std::uint32_t at) { return heap[Index<ObjectShape>(at)].transition_hash; });
+        heap.shape_transitions.insert(number, place);
     }
     if (parent.transition_hash) heap.edit(from).last_child = place;  // shape 1 is never visited: it keeps no hint
     return Index<ObjectShape>(place);

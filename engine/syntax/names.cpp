@@ -83,7 +83,7 @@ Names::Names() : texts_{{}} {
     };
     for (const std::string_view text : known) {
         texts_.push_back(text);
-        index_.insert(hash(text), count() - 1, [&](std::uint32_t name) { return hash(texts_[name]); });
+        index_.insert(hash(text), count() - 1);
     }
 }
 
@@ -97,7 +97,7 @@ NameId Names::intern(std::string_view text) {
     const std::uint32_t found = index_.find(code, [&](std::uint32_t name) { return same(texts_[name], text); });
     if (found != quillmere::HashIndex::none) return found;
     texts_.push_back(arena_->copy(text));
-    index_.insert(code, count() - 1, [&](std::uint32_t name) { return hash(texts_[name]); });
+    index_.insert(code, count() - 1);
     return count() - 1;
 }
 

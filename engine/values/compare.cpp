@@ -54,11 +54,7 @@ std::uint64_t hash_value(Heap& heap, Value value) {
     if (value.is_symbol()) return heap[Index<SymbolHeapData>(value)].hash * 0x9E3779B97F4A7C15;
     if (value.tag() == Tag::Number) return std::bit_cast<std::uint64_t>(number_of(heap, value)) * 0x9E3779B97F4A7C15;
     if (value.tag() == Tag::BigInt) return bigint::hash(heap, value);
-    // -0 is the same key as 0.
-    std::uint64_t bits = value.bits() == Value::inline_number(-0.0).bits() ? Value::integer(0).bits() : value.bits();
-    bits ^= bits >> 32;
-    bits *= 0xD6E8FEB86659FD93;
-    return bits ^ bits >> 32;
+    return hash_bits(value.bits());
 }
 
 ThrowOr<bool> IsLooselyEqual(Agent& agent, Value left, Value right, Gc gc) {

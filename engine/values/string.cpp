@@ -182,8 +182,7 @@ String intern(Heap& heap, std::string_view text) {
     }
     const Index<StringHeapData> index = heap.make(std::move(record));
     heap.edit(index).interned = index.number();
-    heap.interned_strings.insert(hash, index.number(),
-                                 [&](std::uint32_t place) { return heap[Index<StringHeapData>(place)].hash; });
+    heap.interned_strings.insert(hash, index.number());
     return String(index.word());
 }
 
@@ -304,8 +303,7 @@ PropertyKey to_key(Heap& heap, const String& string) {
         });
         if (found == quillmere::HashIndex::none) {
             record.interned = string.index();
-            heap.interned_strings.insert(hash, string.index(),
-                                         [&](std::uint32_t place) { return heap[Index<StringHeapData>(place)].hash; });
+            heap.interned_strings.insert(hash, string.index());
         } else {
             record.interned = found;
         }

@@ -12,7 +12,6 @@ TEST(HashIndex, agrees_with_a_map_under_random_insertions_and_removals) {
     std::vector<std::uint64_t> keys;
     std::unordered_map<std::uint64_t, std::uint32_t> model;
     HashIndex index;
-    const auto hash_of = [&](std::uint32_t position) { return keys[position] % 97; };  // many collisions
     const auto find = [&](std::uint64_t key) {
         return index.find(key % 97, [&](std::uint32_t position) { return keys[position] == key; });
     };
@@ -23,7 +22,7 @@ TEST(HashIndex, agrees_with_a_map_under_random_insertions_and_removals) {
         if (found == HashIndex::none) {
             keys.push_back(key);
             model[key] = keys.size() - 1;
-            index.insert(key % 97, keys.size() - 1, hash_of);
+            index.insert(key % 97, keys.size() - 1);
         } else {
             ASSERT_EQ(found, model[key]);
             index.erase(key % 97, found);

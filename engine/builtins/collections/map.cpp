@@ -39,12 +39,9 @@ ThrowOr<> group_by(Agent& agent, Value, Arguments arguments, Gc gc) {
         const Scoped kept(agent, item);
         const Value key = canonical_key(TRY(Call(agent, arguments[1], undefined, {item, Value::integer(count++)}, gc)));
         OrderedTable<MapEntry>& groups = agent.heap.edit(Index<MapHeapData>(*map)).table;
-        std::uint32_t place = groups.find(agent.heap, key);
-        if (place == groups.none) {
-            place = groups.insert(agent.heap, key);
-            groups.entries[place].value = create_array(agent);
-        }
-        push_element(agent, Object(groups.entries[place].value), *kept);
+        Value& group = groups.entries[groups.find_or_insert(agent.heap, key)].value;
+        if (!group) group = create_array(agent);
+        push_element(agent, Object(group), *kept);
         return true;
     };
     TRY(for_of(agent, arguments[0], add, gc));
@@ -102,10 +99,7 @@ ThrowOr<> has(Agent& agent, Value this_value, Arguments arguments, Gc) {
 /// 24.1.3.9 Map.prototype.set ( key, value )
 ThrowOr<> set(Agent& agent, Value this_value, Arguments arguments, Gc) {
     OrderedTable<MapEntry>& table = *TRY(this_table(agent, this_value));
-    const Value key = canonical_key(arguments[0]);
-    std::uint32_t place = table.find(agent.heap, key);
-    if (place == table.none) place = table.insert(agent.heap, key);
-    table.entries[place].value = arguments[1];
+    table.entries[table.find_or_insert(agent.heap, canonical_key(arguments[0]))].value = arguments[1];
     return this_value;
 }
 

@@ -28,8 +28,7 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, 
 /// 24.2.4.1 Set.prototype.add ( value )
 ThrowOr<> add(Agent& agent, Value this_value, Arguments arguments, Gc) {
     OrderedTable<SetEntry>& table = *TRY(this_table(agent, this_value));
-    const Value key = canonical_key(arguments[0]);
-    if (table.find(agent.heap, key) == table.none) table.insert(agent.heap, key);
+    table.find_or_insert(agent.heap, canonical_key(arguments[0]));
     return this_value;
 }
 

@@ -9,9 +9,8 @@ namespace quor {
 
 namespace {
 
-/// SameValueZero of keys without -0: equal words, or records of equal content.
-bool same_key(const Heap& heap, Value left, Value right) {
-    if (left.bits() == right.bits()) return true;
+/// SameValueZero of keys that are different words: only records may have equal content.
+[[gnu::noinline]] bool same_content(const Heap& heap, Value left, Value right) {
     if (left.tag() != right.tag()) return false;
     switch (left.tag()) {
         case Tag::String: return same_text(heap, String(left), String(right));
@@ -21,45 +20,52 @@ bool same_key(const Heap& heap, Value left, Value right) {
     }
 }
 
+/// The same as hash_value; words without a record need no look at the heap.
+inline std::uint64_t hash_key(Heap& heap, Value key) { return key.is_record() ? hash_value(heap, key) : hash_bits(key.bits()); }
+
 template <class Entry>
 auto hash_at(Heap& heap, const std::vector<Entry>& entries) {
-    return [&](std::uint32_t place) { return hash_value(heap, entries[place].key); };
+    return [&](std::uint32_t place) { return hash_key(heap, entries[place].key); };
 }
 
 }
 
 template <class Entry>
 void OrderedTable<Entry>::refresh(Heap& heap) {
-    if (!stale) [[likely]]
-        return;
-    index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries),
-                  [&](std::uint32_t place) { return bool(entries[place].key); });
+    index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries), [&](std::uint32_t place) { return bool(entries[place].key); });
     stale = false;
 }
 
 template <class Entry>
-std::uint32_t OrderedTable<Entry>::find(Heap& heap, Value key) {
-    refresh(heap);
-    return index.find(hash_value(heap, key),
-                      [&](std::uint32_t place) { return same_key(heap, entries[place].key, key); });
+std::uint32_t OrderedTable<Entry>::find(Heap& heap, Value key, std::uint64_t hash) {
+    if (stale) [[unlikely]] refresh(heap);
+    return index.find(hash, [&](std::uint32_t place) { return entries[place].key == key || same_content(heap, entries[place].key, key); });
 }
 
 template <class Entry>
-std::uint32_t OrderedTable<Entry>::insert(Heap& heap, Value key) {
-    refresh(heap);
-    const auto place = static_cast<std::uint32_t>(entries.size());
+std::uint32_t OrderedTable<Entry>::find(Heap& heap, Value key) {
+    return find(heap, key, hash_key(heap, key));
+}
+
+template <class Entry>
+std::uint32_t OrderedTable<Entry>::find_or_insert(Heap& heap, Value key) {
+    const std::uint64_t hash = hash_key(heap, key);
+    std::uint32_t place = find(heap, key, hash);
+    if (place != none) return place;
+    place = static_cast<std::uint32_t>(entries.size());
     if (entries.size() == entries.capacity()) heap.charge((place + 4) * sizeof(Entry));
     entries.emplace_back().key = key;
-    index.insert(hash_value(heap, key), place, hash_at(heap, entries));
+    index.insert(hash, place);
     ++live;
     return place;
 }
 
 template <class Entry>
 bool OrderedTable<Entry>::erase(Heap& heap, Value key) {
-    const std::uint32_t place = find(heap, key);
+    const std::uint64_t hash = hash_key(heap, key);
+    const std::uint32_t place = find(heap, key, hash);
     if (place == none) return false;
-    index.erase(hash_value(heap, key), place);
+    index.erase(hash, place);
     entries[place] = {};
     --live;
     if (place == first) first = next_live(first);
@@ -96,19 +102,20 @@ void CollectionIteratorHeapData::after_collection(Agent& agent) {
 template <class Entry>
 std::uint32_t WeakTable<Entry>::find(Heap& heap, Value key) {
     if (stale) {
-        index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries),
-                      [](std::uint32_t) { return true; });
+        index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries), [](std::uint32_t) { return true; });
         stale = false;
     }
-    return index.find(hash_value(heap, key), [&](std::uint32_t place) { return entries[place].key == key; });
+    return index.find(hash_key(heap, key), [&](std::uint32_t place) { return entries[place].key == key; });
 }
 
 template <class Entry>
-std::uint32_t WeakTable<Entry>::insert(Heap& heap, Value key) {
-    const auto place = static_cast<std::uint32_t>(entries.size());
+std::uint32_t WeakTable<Entry>::find_or_insert(Heap& heap, Value key) {
+    std::uint32_t place = find(heap, key);
+    if (place != none) return place;
+    place = static_cast<std::uint32_t>(entries.size());
     if (entries.size() == entries.capacity()) heap.charge((place + 4) * sizeof(Entry));
     entries.emplace_back().key = key;
-    index.insert(hash_value(heap, key), place, hash_at(heap, entries));
+    index.insert(hash_key(heap, key), place);
     return place;
 }
 
@@ -118,12 +125,12 @@ bool WeakTable<Entry>::erase(Heap& heap, Value key) {
     if (place == none) return false;
     // The last entry takes the place.
     const auto last = static_cast<std::uint32_t>(entries.size()) - 1;
-    index.erase(hash_value(heap, key), place);
+    index.erase(hash_key(heap, key), place);
     if (place != last) {
-        const std::uint64_t hash = hash_value(heap, entries[last].key);
+        const std::uint64_t hash = hash_key(heap, entries[last].key);
         index.erase(hash, last);
         entries[place] = entries[last];
-        index.insert(hash, place, hash_at(heap, entries));
+        index.insert(hash, place);
     }
     entries.pop_back();
     return true;

@@ -46,9 +46,7 @@ ThrowOr<> weak_map_has(Agent& agent, Value this_value, Arguments arguments, Gc) 
 ThrowOr<> weak_map_set(Agent& agent, Value this_value, Arguments arguments, Gc) {
     WeakTable<MapEntry>& table = *TRY(this_map(agent, this_value));
     if (!CanBeHeldWeakly(agent.heap, arguments[0])) return throw_invalid_weak_key(agent, arguments[0]);
-    std::uint32_t place = table.find(agent.heap, arguments[0]);
-    if (place == table.none) place = table.insert(agent.heap, arguments[0]);
-    table.entries[place].value = arguments[1];
+    table.entries[table.find_or_insert(agent.heap, arguments[0])].value = arguments[1];
     return this_value;
 }
 
@@ -75,7 +73,7 @@ ThrowOr<> construct_weak_set(Agent& agent, Value, Arguments arguments, Value new
 ThrowOr<> weak_set_add(Agent& agent, Value this_value, Arguments arguments, Gc) {
     WeakTable<SetEntry>& table = *TRY(this_set(agent, this_value));
     if (!CanBeHeldWeakly(agent.heap, arguments[0])) return throw_invalid_weak_key(agent, arguments[0]);
-    if (table.find(agent.heap, arguments[0]) == table.none) table.insert(agent.heap, arguments[0]);
+    table.find_or_insert(agent.heap, arguments[0]);
     return this_value;
 }
 /// 24.4.3.3 WeakSet.prototype.delete ( value )

@@ -121,10 +121,9 @@ ThrowOr<void> Serializer::read_property_list(Object list_) {
             item.tag() == Tag::PrimitiveObject ? heap_[Index<PrimitiveObjectHeapData>(item)].primitive : item;
         if (!primitive.is_string() && !primitive.is_number()) continue;
         const PropertyKey key = to_key(heap_, TRY(ToString(agent_, item, gc_)));
-        const auto hash_of = [&](std::uint32_t position) { return hash(heap_, property_list_[position]); };
         const auto is_key = [&](std::uint32_t position) { return property_list_[position] == key; };
         if (known.find(hash(heap_, key), is_key) != known.none) continue;
-        known.insert(hash(heap_, key), static_cast<std::uint32_t>(property_list_.size()), hash_of);
+        known.insert(hash(heap_, key), static_cast<std::uint32_t>(property_list_.size()));
         property_list_.push_back(key);
     }
     return {};
@@ -242,7 +241,7 @@ bool Serializer::is_open(Object object) {
     const auto hash_of = [&](std::uint32_t position) { return hash_identity(stack[position]); };
     if (deep_stack_.size() + 1 == stack.size() && deep_stack_collections_ == heap_.collections) {
         const auto last = static_cast<std::uint32_t>(stack.size() - 1);
-        deep_stack_.insert(hash_of(last), last, hash_of);
+        deep_stack_.insert(hash_of(last), last);
     } else if (deep_stack_.size() != stack.size() || deep_stack_collections_ != heap_.collections) {
         deep_stack_.rebuild(static_cast<std::uint32_t>(stack.size()), hash_of, [](std::uint32_t) { return true; });
         deep_stack_collections_ = heap_.collections;

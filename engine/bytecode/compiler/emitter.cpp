@@ -218,19 +218,16 @@ void Emitter::write_all_undefined() {
 // --- Constants
 
 std::uint32_t Emitter::constant(Value value) {
-    const auto hash_of = [&](std::uint32_t position) {
-        return code_.constants[position].bits() * 0x9E3779B97F4A7C15 >> 16;
-    };
     const std::uint32_t next = static_cast<std::uint32_t>(code_.constants.size());
     code_.constants.push_back(value);
-    const std::uint64_t hash = hash_of(next);
+    const std::uint64_t hash = value.bits() * 0x9E3779B97F4A7C15 >> 16;
     const std::uint32_t found =
         constant_index_.find(hash, [&](std::uint32_t position) { return code_.constants[position] == value; });
     if (found != quillmere::HashIndex::none) {
         code_.constants.pop_back();
         return found;
     }
-    constant_index_.insert(hash, next, hash_of);
+    constant_index_.insert(hash, next);
     return next;
 }
 
