@@ -41,8 +41,7 @@ ThrowOr<> symbol_for(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Value symbol = make_symbol(agent, key);
     heap.edit(Index<SymbolHeapData>(symbol)).registered = true;
     symbols.push_back(symbol);
-    heap.registered_texts.insert(hash, static_cast<std::uint32_t>(symbols.size()) - 1,
-                                 [&](std::uint32_t at) { return hash_text(heap, text(at)); });
+    heap.registered_texts.insert(hash, static_cast<std::uint32_t>(symbols.size()) - 1);
     return symbol;
 }
 

@@ -19,7 +19,7 @@ Index<PatternHeapData> find_pattern(Agent& agent, const String& source, regex::F
     if (memory.collections != heap.collections) {
         memory.patterns.clear();
         heap.patterns.for_each_marked([&](Index<PatternHeapData> index, const PatternHeapData& pattern) {
-            memory.patterns.insert(hash(pattern.source, pattern.flags), index.number(), hash_at);
+            memory.patterns.insert(hash(pattern.source, pattern.flags), index.number());
         });
         memory.collections = heap.collections;
     }
@@ -32,7 +32,7 @@ Index<PatternHeapData> find_pattern(Agent& agent, const String& source, regex::F
     PatternHeapData pattern;
     pattern.source = source, pattern.flags = flags;
     const Index<PatternHeapData> made = heap.make(std::move(pattern));
-    memory.patterns.insert(own_hash, made.number(), hash_at);
+    memory.patterns.insert(own_hash, made.number());
     return made;
 }
 
