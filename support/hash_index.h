@@ -10,8 +10,8 @@ namespace quillmere {
 /// A hash table of 32-bit positions. The keys live elsewhere: hash and equality come from the caller, so that a moving
 /// collector can rewrite keys in place and rebuild the index at the next use.
 ///
-/// Open addressing with linear probing, at most half full. A cell keeps 32 bits of the hash, so that neither growing nor
-/// most of probing looks at the keys. An empty index owns no memory.
+/// Open addressing with linear probing, at most half full. A cell keeps 32 bits of the hash, so that neither growing
+/// nor most of probing looks at the keys. An empty index owns no memory.
 class HashIndex {
 public:
     static constexpr std::uint32_t none = ~0u;
@@ -50,7 +50,8 @@ public:
 
     void clear() { *this = {}; }
 
-    /// Makes the index anew over positions 0 to `count` - 1, leaving out those for which `live(position)` does not hold.
+    /// Makes the index anew over positions 0 to `count` - 1, leaving out those for which `live(position)` does not
+    /// hold.
     void rebuild(std::uint32_t count, auto&& hash_of, auto&& live) {
         used_ = erased_ = 0;
         cells_.assign(capacity_for(count), {});
@@ -66,7 +67,9 @@ private:
     static constexpr std::uint32_t erased = none - 1;
 
     static std::uint32_t fold(std::uint64_t hash) { return static_cast<std::uint32_t>(hash ^ hash >> 32); }
-    static std::size_t capacity_for(std::size_t count) { return std::bit_ceil(std::max<std::size_t>(count * 2 + 1, 8)); }
+    static std::size_t capacity_for(std::size_t count) {
+        return std::bit_ceil(std::max<std::size_t>(count * 2 + 1, 8));
+    }
     std::size_t mask() const { return cells_.size() - 1; }
 
     void place(Cell cell) {

@@ -21,7 +21,9 @@ namespace {
 }
 
 /// The same as hash_value; words without a record need no look at the heap.
-inline std::uint64_t hash_key(Heap& heap, Value key) { return key.is_record() ? hash_value(heap, key) : hash_bits(key.bits()); }
+inline std::uint64_t hash_key(Heap& heap, Value key) {
+    return key.is_record() ? hash_value(heap, key) : hash_bits(key.bits());
+}
 
 template <class Entry>
 auto hash_at(Heap& heap, const std::vector<Entry>& entries) {
@@ -32,14 +34,18 @@ auto hash_at(Heap& heap, const std::vector<Entry>& entries) {
 
 template <class Entry>
 void OrderedTable<Entry>::refresh(Heap& heap) {
-    index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries), [&](std::uint32_t place) { return bool(entries[place].key); });
+    index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries),
+                  [&](std::uint32_t place) { return bool(entries[place].key); });
     stale = false;
 }
 
 template <class Entry>
 std::uint32_t OrderedTable<Entry>::find(Heap& heap, Value key, std::uint64_t hash) {
-    if (stale) [[unlikely]] refresh(heap);
-    return index.find(hash, [&](std::uint32_t place) { return entries[place].key == key || same_content(heap, entries[place].key, key); });
+    if (stale) [[unlikely]]
+        refresh(heap);
+    return index.find(hash, [&](std::uint32_t place) {
+        return entries[place].key == key || same_content(heap, entries[place].key, key);
+    });
 }
 
 template <class Entry>
@@ -102,7 +108,8 @@ void CollectionIteratorHeapData::after_collection(Agent& agent) {
 template <class Entry>
 std::uint32_t WeakTable<Entry>::find(Heap& heap, Value key) {
     if (stale) {
-        index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries), [](std::uint32_t) { return true; });
+        index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries),
+                      [](std::uint32_t) { return true; });
         stale = false;
     }
     return index.find(hash_key(heap, key), [&](std::uint32_t place) { return entries[place].key == key; });
