@@ -13,7 +13,7 @@ struct InstantHeapData {
 };
 struct DurationHeapData {
     Index<ObjectRecord> backing_object;
-    std::array<double, 10> fields{};  // years to nanoseconds
+    std::array<__int128, 10> parts{};  // years to nanoseconds
     void for_each_handle(auto&& visit) { visit(backing_object); }
 };
 struct PlainTimeHeapData {
