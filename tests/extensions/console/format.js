@@ -13,7 +13,7 @@ class Point { x = 1; }
 const cycle = { list: [] };
 cycle.list.push(cycle, cycle);
 console.log(new Point(), Point, () => 1, function named() {}, cycle);
-console.log(new Map([["k", { v: 1 }]]), new Map(), new Set([1, "2"]), {}, Object.create(null));
+console.log(new Map([["k", { v: 1 }]]), new Map(), new Set([1, "2"]), {}, Object.create(null), new Uint8Array([1, 2]));
 console.log(new Date(0), new Date(NaN), new Error("plain"), Object.assign(new TypeError("more", { cause: 1 }), { code: 5 }));
 console.log("%o %o %o", [1, 2, 3, 4, 5, 6], { a: 1, b: 2, c: 3, d: 4 }, Point);
 console.log("%O %O", {}, "text");

@@ -48,6 +48,7 @@ for (const [f, expected] of [
     [() => to.double(NaN), "Value is not a finite floating-point value"],
     [() => to.ByteString("\u0100"), "Value is not a valid ByteString"],
     [() => to.DOMString(Symbol(), "P"), "P: Value is a symbol, which cannot be converted to a string"],
+    [() => to.BufferSource([]), "Value is not of type BufferSource (ArrayBuffer or ArrayBufferView)"],
     [() => webidl.createSequenceConverter(to.DOMString)("text"), "Value can not be converted to sequence."],
     [() => webidl.createSequenceConverter(to.DOMString)([Symbol()]), "undefined, index 0 is a symbol, which cannot be converted to a string"],
     [() => webidl.createEnumConverter("E", ["a"])("b", "P", "C"), "P: The provided value 'b' is not a valid enum value of type E"],
