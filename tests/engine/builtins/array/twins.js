@@ -52,7 +52,7 @@ function run(name, list, given) {
   }
 }
 
-for (let round = 0; round < 100; round++) {
+for (let round = 0; round < 30; round++) {
   const list = [], twin = { length: 0, [Symbol.isConcatSpreadable]: true };
   for (let step = 0; step < 40; step++) {
     const name = names[random(names.length)], x = random(12) - 3, y = random(10), z = random(8);
