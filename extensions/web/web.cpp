@@ -1,0 +1,142 @@
+// The ops behind the small web APIs: base64, text encodings, clocks, the user agent.
+
+#include <chrono>
+
+#include "extensions/profile.h"
+#include "runtime/host_data.h"
+#include "support/base64.h"
+#include "support/text_codec.h"
+#include "support/utf.h"
+
+namespace quillmere {
+
+namespace {
+
+// --- Base64
+
+/// The characters of a text as bytes. None may lie above U+00FF.
+ThrowOr<std::string> latin1_bytes(Agent& agent, const std::string& text) {
+    std::string bytes;
+    bytes.reserve(text.size());
+    for (std::size_t position = 0; position < text.size();) {
+        const char32_t point = utf::next(text, position);
+        if (point > 0xFF) {
+            std::string message = "InvalidCharacterError: The string to be encoded contains characters outside of the Latin1 range. Found: '";
+            utf::append(message, point);
+            return agent.throw_error(quor::ErrorType::Error, message + "'");
+        }
+        bytes += static_cast<char>(point);
+    }
+    return bytes;
+}
+
+ThrowOr<std::string> btoa(Agent& agent, Text data) { return base64_encode(TRY(latin1_bytes(agent, data))); }
+
+ThrowOr<std::string> atob(Agent& agent, Text data) {
+    const auto bytes = base64_decode(TRY(latin1_bytes(agent, data)));
+    if (!bytes) return agent.throw_error(quor::ErrorType::Error, "InvalidCharacterError: The string to be decoded is not correctly encoded.");
+    std::string text;
+    for (const char byte : *bytes) utf::append(text, static_cast<unsigned char>(byte));
+    return text;
+}
+
+// --- Text encodings. Bytes cross the border as decimal numbers between commas.
+
+std::string to_byte_text(std::string_view bytes) {
+    std::string text;
+    for (const char byte : bytes) {
+        if (!text.empty()) text += ',';
+        text += std::to_string(static_cast<unsigned char>(byte));
+    }
+    return text;
+}
+std::string from_byte_text(std::string_view text) {
+    std::string bytes;
+    unsigned value = 0;
+    bool digits = false;
+    for (const char character : text) {
+        if (character >= '0' && character <= '9') {
+            value = value * 10 + (character - '0'), digits = true;
+        } else if (character == ',') {
+            bytes += static_cast<char>(value);
+            value = 0, digits = false;
+        }
+    }
+    if (digits) bytes += static_cast<char>(value);
+    return bytes;
+}
+
+std::string internal_text_encode(Text text) { return to_byte_text(text); }
+
+std::string canonical_label(std::string label) {
+    for (char& character : label) character = character == '_' ? '-' : static_cast<char>(std::tolower(static_cast<unsigned char>(character)));
+    return label;
+}
+
+/// internal_text_decode(byte text, label, fatal)
+ThrowOr<> internal_text_decode(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const Text bytes = TRY(convert_text(agent, arguments[0], gc));
+    const std::string label = arguments[1].is_undefined() ? "utf-8" : canonical_label(TRY(convert_text(agent, arguments[1], gc)));
+    const bool fatal = arguments[2] == quor::boolean(true);
+    const Encoding* encoding = find_encoding(label);
+    if (!encoding && fatal) return agent.throw_range_error("The encoding '" + label + "' is not supported");
+    if (!encoding) encoding = find_encoding("utf-8");
+    TextDecoder decoder(*encoding, {.fatal = fatal, .ignore_bom = true});
+    std::string text;
+    if (!decoder.decode(from_byte_text(bytes), true, text)) {
+        const std::string name = encoding->name == "utf-8" ? "UTF-8" : encoding->name == "utf-16be" ? "UTF-16BE" : encoding->name == "utf-16le" ? "UTF-16LE" : std::string(encoding->name);
+        return agent.throw_type_error("The encoded data was not valid " + name);
+    }
+    return to_value(agent, text);
+}
+
+/// internal_text_encode_into(source, destination bytes, length): "bytes:read:written"
+ThrowOr<> internal_text_encode_into(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const Text source = TRY(convert_text(agent, arguments[0], gc));
+    const Text destination = TRY(convert_text(agent, arguments[1], gc));
+    const double length = std::max(TRY(quor::ToIntegerOrInfinity(agent, arguments[2], gc)), 0.0);
+    if (length > quor::max_string_bytes / 4) return agent.throw_allocation_exception();
+    std::string bytes = from_byte_text(destination);
+    bytes.resize(static_cast<std::size_t>(length));
+    const std::string_view fitting = fitting_text(source, bytes.size());
+    std::ranges::copy(fitting, bytes.begin());
+    return to_value(agent, to_byte_text(bytes) + ":" + std::to_string(utf::utf16_length(fitting)) + ":" + std::to_string(fitting.size()));
+}
+
+// --- Clocks
+
+double internal_performance_now() {
+    static const auto start = std::chrono::steady_clock::now();
+    return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+double internal_performance_time_origin() {
+    static const double origin = std::chrono::duration<double, std::milli>(std::chrono::system_clock::now().time_since_epoch()).count();
+    return origin;
+}
+
+std::string internal_navigator_user_agent() {
+    return "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Quillmere/0.2.0";
+}
+
+constexpr Op ops[] = {
+    {"internal_text_encode", op<internal_text_encode>, 1},
+    {"internal_text_decode", internal_text_decode, 3},
+    {"internal_text_encode_into", internal_text_encode_into, 2},
+    {"internal_performance_now", op<internal_performance_now>, 0},
+    {"internal_performance_time_origin", op<internal_performance_time_origin>, 0},
+    {"internal_navigator_user_agent", op<internal_navigator_user_agent>, 0},
+};
+constexpr Op global_ops[] = {{"btoa", op<btoa>, 1}, {"atob", op<atob>, 1}};
+
+}
+
+extern const ScriptSource web_scripts[];
+
+constinit const Extension web_extension{
+    .name = "quillmere:web",
+    .ops = ops,
+    .global_ops = global_ops,
+    .scripts = web_scripts,
+};
+
+}

@@ -1,0 +1,47 @@
+// Events, abort signals, DOMException, microtasks, marks and base64.
+const log = [];
+const expect = (actual, expected) => {
+  if (String(actual) !== String(expected)) throw new Error(`got ${actual}, expected ${expected}`);
+};
+
+const target = new EventTarget();
+target.addEventListener("a", event => log.push("one", event.eventPhase, event.target === target), { once: true });
+target.addEventListener("a", { handleEvent: event => event.preventDefault() });
+const controller = new AbortController();
+target.addEventListener("a", () => log.push("until aborted"), { signal: controller.signal });
+expect(target.dispatchEvent(new Event("a", { cancelable: true })), false);
+controller.abort();
+target.dispatchEvent(new Event("a"));
+expect(log, "one,2,true,until aborted");
+
+// An event climbs through objects that look like nodes: capturing listeners first, from the outside.
+class Node extends EventTarget {
+  nodeType = 1;
+  constructor(name, parentNode = null) { super(), Object.assign(this, { name, parentNode }); }
+  getRootNode() { return this.parentNode ? this.parentNode.getRootNode() : this; }
+}
+const root = new Node("root"), middle = new Node("middle", root), leaf = new Node("leaf", middle);
+log.length = 0;
+for (const node of [root, middle, leaf]) {
+  node.addEventListener("x", event => log.push(`${node.name} ${event.eventPhase}`));
+  node.addEventListener("x", event => log.push(`${node.name} capture`), true);
+}
+leaf.dispatchEvent(new Event("x", { bubbles: true }));
+expect(log, "root capture,middle capture,leaf 2,leaf capture,middle 3,root 3");
+
+const any = AbortSignal.any((function* () { yield controller.signal; })());
+expect([any.aborted, any.reason.name, any.reason.code], "true,AbortError,20");
+expect(Object.prototype.toString.call(new DOMException("m")), "[object DOMException]");
+expect([btoa("\xff\x00a"), atob(" /wBh ") === "\xff\x00a"], "/wBh,true");
+
+performance.mark("start", { startTime: 5 });
+expect(performance.measure("m", "start", undefined).startTime, 5);
+performance.measure("n", { start: 1, duration: 2 });
+expect(performance.getEntriesByName("n")[0].duration, 2);
+performance.clearMarks("start");
+expect(performance.getEntriesByType("mark").length, 0);
+
+log.length = 0;
+queueMicrotask(() => log.push("microtask"));
+setTimeout(() => expect(log, "script,microtask"));
+log.push("script");
