@@ -7,6 +7,9 @@ A script test is a file tests/FOLDER/**/*.js or *.ts. Those below tests/engine/ 
 under `quillmere run`. It passes when it ends with status 0; with a file NAME.out beside it, standard output must
 equal that; with NAME.err, the status must be 1 and standard error equal that. Files below a folder `fixtures` are
 no tests.
+
+In a checked build the engine's tests run in stress mode: the collector runs every few instructions and moves all records.
+A test that would take too long there says so in a line with "not in stress mode".
 """
 import os
 import re
@@ -47,8 +50,11 @@ def run_script(build, file):
     command = [build / "quor-run"] if engine else [build / "quillmere", "run"]
     path = ROOT / file
     expected_output, expected_error = path.with_suffix(".out"), path.with_suffix(".err")
+    environment = dict(os.environ)
+    if "checked" in build.name and engine and "not in stress mode" not in path.read_text():
+        environment["QUOR_STRESS"] = "31"
     try:
-        done = subprocess.run([*command, file], cwd=ROOT, capture_output=True, stdin=subprocess.DEVNULL,
+        done = subprocess.run([*command, file], cwd=ROOT, capture_output=True, stdin=subprocess.DEVNULL, env=environment,
                               timeout=600 if "checked" in build.name else 60)
     except subprocess.TimeoutExpired:
         return "ran too long"
