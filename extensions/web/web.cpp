@@ -21,7 +21,9 @@ ThrowOr<std::string> latin1_bytes(Agent& agent, const std::string& text) {
     for (std::size_t position = 0; position < text.size();) {
         const char32_t point = utf::next(text, position);
         if (point > 0xFF) {
-            std::string message = "InvalidCharacterError: The string to be encoded contains characters outside of the Latin1 range. Found: '";
+            std::string message =
+                "InvalidCharacterError: The string to be encoded contains characters outside of the Latin1 range. "
+                "Found: '";
             utf::append(message, point);
             return agent.throw_error(quor::ErrorType::Error, message + "'");
         }
@@ -34,7 +36,9 @@ ThrowOr<std::string> btoa(Agent& agent, Text data) { return base64_encode(TRY(la
 
 ThrowOr<std::string> atob(Agent& agent, Text data) {
     const auto bytes = base64_decode(TRY(latin1_bytes(agent, data)));
-    if (!bytes) return agent.throw_error(quor::ErrorType::Error, "InvalidCharacterError: The string to be decoded is not correctly encoded.");
+    if (!bytes)
+        return agent.throw_error(quor::ErrorType::Error,
+                                 "InvalidCharacterError: The string to be decoded is not correctly encoded.");
     std::string text;
     for (const char byte : *bytes) utf::append(text, static_cast<unsigned char>(byte));
     return text;
@@ -69,14 +73,16 @@ std::string from_byte_text(std::string_view text) {
 std::string internal_text_encode(Text text) { return to_byte_text(text); }
 
 std::string canonical_label(std::string label) {
-    for (char& character : label) character = character == '_' ? '-' : static_cast<char>(std::tolower(static_cast<unsigned char>(character)));
+    for (char& character : label)
+        character = character == '_' ? '-' : static_cast<char>(std::tolower(static_cast<unsigned char>(character)));
     return label;
 }
 
 /// internal_text_decode(byte text, label, fatal)
 ThrowOr<> internal_text_decode(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Text bytes = TRY(convert_text(agent, arguments[0], gc));
-    const std::string label = arguments[1].is_undefined() ? "utf-8" : canonical_label(TRY(convert_text(agent, arguments[1], gc)));
+    const std::string label =
+        arguments[1].is_undefined() ? "utf-8" : canonical_label(TRY(convert_text(agent, arguments[1], gc)));
     const bool fatal = arguments[2] == quor::boolean(true);
     const Encoding* encoding = find_encoding(label);
     if (!encoding && fatal) return agent.throw_range_error("The encoding '" + label + "' is not supported");
@@ -84,7 +90,10 @@ ThrowOr<> internal_text_decode(Agent& agent, Value, Arguments arguments, Gc gc) 
     TextDecoder decoder(*encoding, {.fatal = fatal, .ignore_bom = true});
     std::string text;
     if (!decoder.decode(from_byte_text(bytes), true, text)) {
-        const std::string name = encoding->name == "utf-8" ? "UTF-8" : encoding->name == "utf-16be" ? "UTF-16BE" : encoding->name == "utf-16le" ? "UTF-16LE" : std::string(encoding->name);
+        const std::string name = encoding->name == "utf-8"      ? "UTF-8"
+                                 : encoding->name == "utf-16be" ? "UTF-16BE"
+                                 : encoding->name == "utf-16le" ? "UTF-16LE"
+                                                                : std::string(encoding->name);
         return agent.throw_type_error("The encoded data was not valid " + name);
     }
     return to_value(agent, text);
@@ -100,7 +109,8 @@ ThrowOr<> internal_text_encode_into(Agent& agent, Value, Arguments arguments, Gc
     bytes.resize(static_cast<std::size_t>(length));
     const std::string_view fitting = fitting_text(source, bytes.size());
     std::ranges::copy(fitting, bytes.begin());
-    return to_value(agent, to_byte_text(bytes) + ":" + std::to_string(utf::utf16_length(fitting)) + ":" + std::to_string(fitting.size()));
+    return to_value(agent, to_byte_text(bytes) + ":" + std::to_string(utf::utf16_length(fitting)) + ":" +
+                               std::to_string(fitting.size()));
 }
 
 // --- Clocks
@@ -110,7 +120,8 @@ double internal_performance_now() {
     return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
 }
 double internal_performance_time_origin() {
-    static const double origin = std::chrono::duration<double, std::milli>(std::chrono::system_clock::now().time_since_epoch()).count();
+    static const double origin =
+        std::chrono::duration<double, std::milli>(std::chrono::system_clock::now().time_since_epoch()).count();
     return origin;
 }
 
