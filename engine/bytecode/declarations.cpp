@@ -5,6 +5,7 @@
 #include "engine/bytecode/operations.h"
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/script.h"
+#include "engine/objects/array.h"
 
 namespace quor {
 
@@ -284,6 +285,12 @@ ThrowOr<> PerformEval(Agent& agent, Value x, bool strict_caller, bool direct, Gc
 ThrowOr<> direct_eval(Agent& agent, Value* base, std::uint32_t count, bool strict, Gc gc) {
     if (*base != agent.realm()[Intrinsic::eval]) return call_on_stack(agent, base, count, gc);
     return count ? PerformEval(agent, base[2], strict, true, gc) : ThrowOr<>(undefined);
+}
+
+ThrowOr<> direct_eval_spread(Agent& agent, Value* base, bool strict, Gc gc) {
+    if (*base != agent.realm()[Intrinsic::eval]) return call_spread(agent, base, Spread::Call, gc);
+    const std::span<const Value> arguments = plain_slots(agent, Object(base[2]));
+    return arguments.empty() ? ThrowOr<>(undefined) : PerformEval(agent, arguments[0], strict, true, gc);
 }
 
 ThrowOr<> evaluate_script(Agent& agent, std::string_view code, std::string name, Gc gc) {

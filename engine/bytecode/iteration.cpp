@@ -148,8 +148,9 @@ ThrowOr<> rest_of_iteration(Agent& agent, Value* record, Gc gc) {
 
 ThrowOr<void> end_iteration(Agent& agent, Value* record, Gc gc) {
     const Value state = std::exchange(record[2], spent);
-    if (state == spent || (state.is_integer() && record[1])) return {};
-    return close_iterator(agent, record[0], state.is_integer(), gc);
+    const bool is_array = state.is_integer();
+    if (state == spent || (is_array && record[1])) return {};
+    return close_iterator(agent, record[0], is_array, gc);
 }
 
 ThrowOr<void> end_iteration_quietly(Agent& agent, Value* record, Gc gc) {

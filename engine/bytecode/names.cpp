@@ -91,7 +91,14 @@ ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, b
             if (!value) return throw_uninitialised(agent, name);
             return value;
         }
-        case Binding::Property: return Get(agent, binding.object, name, gc);
+        case Binding::Property: {
+            const Scoped object(agent, binding.object);
+            if (binding.with && !TRY(HasProperty(agent, *object, name, gc))) {  // @@unscopables may have deleted it
+                if (!agent.frame->code->strict) return undefined;
+                return throw_reference_error(agent, "Property '", name, "' does not exist in object.");
+            }
+            return Get(agent, *object, name, gc);
+        }
         default: break;
     }
     // Outside of all functions.

@@ -176,6 +176,7 @@ ThrowOr<void> declare_names(Agent& agent, Gc gc);
 ThrowOr<void> declare_function(Agent& agent, PropertyKey name, Value function, Gc gc);
 ThrowOr<void> declare_var(Agent& agent, PropertyKey name, Gc gc);
 ThrowOr<> direct_eval(Agent& agent, Value* base, std::uint32_t count, bool strict, Gc gc);
+ThrowOr<> direct_eval_spread(Agent& agent, Value* base, bool strict, Gc gc);
 
 // --- iteration.cpp. `record`: iterator, next method, state. The state is an Integer for Arrays (next method: word 0)
 // and

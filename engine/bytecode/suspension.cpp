@@ -330,7 +330,7 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
         const Value answer = TRY(call_iterator(agent, record, how, value, gc));
         if (answer == finished) {
             if (how == Resume::Return) return frame->result;
-            TRY(close_iterator(agent, record[0], state.is_integer(), gc));
+            TRY(end_iteration(agent, record, gc));
             return agent.throw_type_error("iterator does not have a throw method");
         }
         value = answer;

@@ -117,6 +117,7 @@ void Compiler::call(const Call& node) {
         if (!has_this) emit_wide(Op::LoadConstantTo, base + 1, constant(undefined));
         argument_array(node.arguments, base + 2);
         at(node);
+        if (node.direct_eval) return emit(Op::DirectEvalSpread, base, function_.strict);
         return emit(Op::CallSpread, base);
     }
     arguments(node.arguments, base + 2);
