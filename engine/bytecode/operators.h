@@ -7,6 +7,11 @@
 
 namespace quor {
 
+/// Whether two Values are InlineFractions, in one test.
+[[gnu::always_inline]] inline bool are_fractions(Value left, Value right) {
+    return Value::from_bits(left.bits() & right.bits()).is_inline_fraction();
+}
+
 /// The number of a Value that is an Integer or an InlineFraction.
 [[gnu::always_inline]] inline bool read_number(Value value, double& number) {
     if (value.is_inline_fraction()) {
@@ -118,6 +123,8 @@ template <class Operator>
     if (left.is_integer() && right.is_integer()) [[likely]]
         return Operator::integers(left, right);
     if constexpr (requires { Operator::numbers(0.0, 0.0); }) {
+        if (are_fractions(left, right)) [[likely]]
+            return Value::inline_number(Operator::numbers(left.as_inline_fraction(), right.as_inline_fraction()));
         double a, b;
         if (read_number(left, a) && read_number(right, b)) return Value::inline_number(Operator::numbers(a, b));
     }
@@ -133,6 +140,7 @@ struct Comparison {
     [[gnu::always_inline]] Answer operator()(Value left, Value right) const {
         if (left.is_integer() && right.is_integer()) [[likely]]
             return Answer(Compare()(static_cast<std::int64_t>(left.bits()), static_cast<std::int64_t>(right.bits())));
+        if (are_fractions(left, right)) return Answer(Compare()(left.as_inline_fraction(), right.as_inline_fraction()));
         double a, b;
         if (read_number(left, a) && read_number(right, b)) return Answer(Compare()(a, b));
         return Answer::Unknown;
