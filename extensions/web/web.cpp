@@ -2,6 +2,7 @@
 
 #include <chrono>
 
+#include "engine/objects/buffer.h"
 #include "extensions/profile.h"
 #include "runtime/host_data.h"
 #include "support/base64.h"
@@ -125,6 +126,15 @@ double internal_performance_time_origin() {
     return origin;
 }
 
+/// A further object over the same memory, for structuredClone.
+ThrowOr<> op_structured_clone_new_sab(Agent& agent, Value value) {
+    if (value.tag() != quor::Tag::SharedArrayBuffer) {
+        return agent.throw_type_error("op_structured_clone_new_sab expects a SharedArrayBuffer");
+    }
+    const quor::BufferHeapData& buffer = agent.heap[quor::Index<quor::BufferHeapData>(value)];
+    return quor::create_buffer(agent, buffer.block, buffer.resizable);
+}
+
 std::string internal_navigator_user_agent() {
     return "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Quillmere/0.2.0";
 }
@@ -135,6 +145,7 @@ constexpr Op ops[] = {
     {"internal_text_encode_into", internal_text_encode_into, 2},
     {"internal_performance_now", op<internal_performance_now>, 0},
     {"internal_performance_time_origin", op<internal_performance_time_origin>, 0},
+    {"op_structured_clone_new_sab", op<op_structured_clone_new_sab>, 1},
     {"internal_navigator_user_agent", op<internal_navigator_user_agent>, 0},
 };
 constexpr Op global_ops[] = {{"btoa", op<btoa>, 1}, {"atob", op<atob>, 1}};

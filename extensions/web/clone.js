@@ -1,0 +1,276 @@
+// structuredClone and the packets in which workers and transferred streams send values.
+//
+// A value becomes a tree of records, one for each value in it. Objects are numbered in the order in which they are met; a
+// later meeting is written as a reference, so shared objects and cycles survive. Only packets turn the records into text.
+
+const { parse: parseJSON, stringify } = JSON;
+const {
+    ArrayBuffer, SharedArrayBuffer, DataView, Uint8Array, Int8Array, Uint8ClampedArray, Int16Array, Uint16Array, Int32Array,
+    Uint32Array, Float32Array, Float64Array, BigInt64Array, BigUint64Array, DOMException,
+} = globalThis;
+const arrayTypes = {
+    Int8Array, Uint8Array, Uint8ClampedArray, Int16Array, Uint16Array, Int32Array, Uint32Array, Float32Array, Float64Array,
+    BigInt64Array, BigUint64Array,
+};
+const errorTypes = { Error, EvalError, RangeError, ReferenceError, SyntaxError, TypeError, URIError };
+
+const cloneError = message => new DOMException(message, "DataCloneError");
+const isCloneError = error => error instanceof DOMException && error.name === "DataCloneError";
+
+const getter = (prototype, key) => {
+    const { get } = Object.getOwnPropertyDescriptor(prototype, key);
+    return object => get.call(object);
+};
+const elementTypeOf = getter(Object.getPrototypeOf(Uint8Array.prototype), Symbol.toStringTag);
+const isDetached = getter(ArrayBuffer.prototype, "detached");
+const { transferToFixedLength } = ArrayBuffer.prototype;
+
+/// What the streams offer for their transfer, once they are there.
+const streams = () => globalThis.__quillmere_stream_transfer;
+
+// --- Writing
+
+/// Numbers that JSON lacks are written as text.
+const numberData = number => Object.is(number, -0) ? "-0" : Number.isFinite(number) ? number : String(number);
+
+const wrappers = [[Boolean, value => value], [Number, numberData], [String, value => value], [BigInt, String]]
+    .map(([Type, toData]) => ({ Type, toData, valueOf: Type.prototype.valueOf }));
+
+function writeTree(value, transferList) {
+    const ids = new Map(), sharedValues = [];
+
+    function write(value) {
+        switch (typeof value) {
+            case "number": {
+                const data = numberData(value);
+                return { type: typeof data === "string" ? "number" : "primitive", value: data };
+            }
+            case "bigint": return { type: "bigint", value: String(value) };
+            case "symbol": throw cloneError("Symbol values cannot be cloned");
+            case "function": throw cloneError("Function objects cannot be cloned");
+            case "object": return value === null ? { type: "primitive", value } : writeObject(value);
+            default: return { type: "primitive", value };
+        }
+    }
+
+    function writeObject(object) {
+        const known = ids.get(object);
+        if (known !== undefined) return { type: "reference", id: known };
+        const id = ids.size;
+        ids.set(object, id);
+
+        if (Array.isArray(object)) {
+            const { length } = object, elements = [];
+            for (let i = 0; i < length; i++) elements.push(write(object[i]));
+            return { type: "Array", id, length, elements };
+        }
+        // Data may have a key "constructor" itself.
+        const constructor = Object.getPrototypeOf(object)?.constructor;
+        if (constructor === undefined || constructor === Object) {
+            const properties = Object.create(null);
+            for (const key of Object.keys(object)) properties[key] = write(object[key]);
+            return { type: "Object", id, properties };
+        }
+        if (streams()?.kind(object)) {
+            const transferIndex = transferList.indexOf(object);
+            if (transferIndex < 0) throw cloneError("Streams must be transferred");
+            return { type: "TransferredStream", id, transferIndex };
+        }
+        for (const { Type, toData, valueOf } of wrappers) {
+            if (object instanceof Type) return { type: Type.name, id, value: toData(valueOf.call(object)) };
+        }
+        if (object instanceof Date) return { type: "Date", id, value: numberData(Date.prototype.getTime.call(object)) };
+        if (object instanceof RegExp) throw cloneError("RegExp objects are not yet supported for cloning in this runtime");
+        if (object instanceof ArrayBuffer) return writeBuffer(object, id);
+        if (object instanceof SharedArrayBuffer)
+            return { type: "SharedArrayBuffer", id, sharedIndex: sharedValues.push(object) - 1 };
+        if (ArrayBuffer.isView(object)) {
+            const buffer = write(object.buffer), { byteOffset } = object, constructor = elementTypeOf(object);
+            return constructor
+                ? { type: "TypedArray", id, constructor, buffer, byteOffset, length: object.length }
+                : { type: "DataView", id, buffer, byteOffset, byteLength: object.byteLength };
+        }
+        if (object instanceof Map)
+            return { type: "Map", id, entries: [...object.entries()].map(([key, value]) => [write(key), write(value)]) };
+        if (object instanceof Set) return { type: "Set", id, values: [...object.values()].map(value => write(value)) };
+        if (object instanceof DOMException)
+            return { type: "DOMException", id, name: object.name, message: object.message };
+        if (object instanceof Error) {
+            const { name, stack } = object, message = Object.getOwnPropertyDescriptor(object, "message");
+            return {
+                type: "Error", id,
+                name: typeof name === "string" && Object.hasOwn(errorTypes, name) ? name : "Error",
+                message: message && "value" in message ? String(message.value) : "",
+                stack,
+            };
+        }
+        throw cloneError(`${constructor?.name || "Object"} objects cannot be cloned`);
+    }
+
+    function writeBuffer(buffer, id) {
+        const transferIndex = transferList.indexOf(buffer);
+        if (transferIndex >= 0)
+            return { type: "ArrayBuffer", id, transfer: true, transferIndex, byteLength: buffer.byteLength };
+        try {
+            const copy = new Uint8Array(buffer.byteLength);
+            copy.set(new Uint8Array(buffer));
+            return { type: "ArrayBuffer", id, transfer: false, bytes: copy.buffer };
+        } catch (error) {
+            throw cloneError(`Failed to serialize ArrayBuffer: ${error}`);
+        }
+    }
+
+    try {
+        return { root: write(value), sharedValues };
+    } catch (error) {
+        throw isCloneError(error) ? error : cloneError("Failed to serialize value for cloning");
+    }
+}
+
+function validateTransferList(list) {
+    const seen = new Set();
+    for (const item of list) {
+        const isBuffer = item instanceof ArrayBuffer;
+        if (seen.has(item) || !(isBuffer || streams()?.kind(item)))
+            throw cloneError("Invalid or duplicate transferable");
+        if (isBuffer && isDetached(item)) throw cloneError("Cannot transfer a detached ArrayBuffer");
+        seen.add(item);
+    }
+    streams()?.validate(list);
+}
+
+/// Writes the value and then takes from the sender what is transferred. Streams begin to flow once `finish` has made the
+/// packet of the records.
+function writePacket(value, transfer, transport, finish = records => records) {
+    const list = [...transfer];
+    validateTransferList(list);
+    const { root, sharedValues } = writeTree(value, list);
+    validateTransferList(list);  // getters of the value may have detached a buffer or locked a stream
+    const startActions = [];
+    const transfers = list.map(item => item instanceof ArrayBuffer
+        ? { kind: "buffer", bytes: transferToFixedLength.call(item) } : streams().export(item, transport, startActions));
+    const packet = finish({ root, transferList: list.length, transfers });
+    for (const start of startActions) start();
+    return { packet, sharedValues };
+}
+
+// --- Reading
+
+const toBuffer = bytes => bytes instanceof ArrayBuffer ? bytes : new Uint8Array(bytes).buffer;
+
+function setProperty(object, key, value) {
+    if (key === "__proto__") {
+        Object.defineProperty(object, key, { value, writable: true, enumerable: true, configurable: true });
+    } else {
+        object[key] = value;
+    }
+}
+
+function readTree(root, transferred, sharedValues) {
+    const objects = new Map();
+    const remember = (record, object) => (objects.set(record.id, object), object);
+
+    function read(record) {
+        if (typeof record !== "object" || record === null) return record;
+        switch (record.type) {
+            case "reference":
+                if (!objects.has(record.id)) throw cloneError("Invalid reference in serialized data");
+                return objects.get(record.id);
+            case "number": return Number(record.value);
+            case "primitive": return record.value;
+            case "bigint": return BigInt(record.value);
+        }
+        if (typeof record.id !== "number") throw cloneError("Invalid serialized data format");
+        switch (record.type) {
+            case "Map": {
+                const map = remember(record, new Map());
+                for (const [key, value] of record.entries) map.set(read(key), read(value));
+                return map;
+            }
+            case "Set": {
+                const set = remember(record, new Set());
+                for (const value of record.values) set.add(read(value));
+                return set;
+            }
+            case "Array": {
+                const array = remember(record, new Array(record.length));
+                for (let i = 0; i < record.elements.length; i++) array[i] = read(record.elements[i]);
+                return array;
+            }
+            case "Object": {
+                const object = remember(record, {});
+                for (const key of Object.keys(record.properties)) setProperty(object, key, read(record.properties[key]));
+                return object;
+            }
+            default: return remember(record, readLeaf(record));
+        }
+    }
+
+    function readLeaf(record) {
+        const { type, value } = record;
+        switch (type) {
+            case "Boolean":
+            case "String": return Object(value);
+            case "Number": return Object(Number(value));
+            case "BigInt": return Object(BigInt(value));
+            case "Date": return new Date(Number(value));
+            case "TransferredStream": {
+                const stream = transferred[record.transferIndex];
+                if (!stream) throw cloneError("Missing transferred stream");
+                return stream;
+            }
+            case "ArrayBuffer":
+                if (!record.transfer) return toBuffer(record.bytes);
+                if (!(record.transferIndex < transferred.length)) throw cloneError("Missing transferred ArrayBuffer");
+                return transferred[record.transferIndex];
+            case "SharedArrayBuffer":
+                if (!(record.sharedIndex < sharedValues.length)) throw cloneError("Missing shared SharedArrayBuffer");
+                return __quillmere__.op_structured_clone_new_sab(sharedValues[record.sharedIndex]);
+            case "DataView": return new DataView(read(record.buffer), record.byteOffset, record.byteLength);
+            case "TypedArray":
+                return new arrayTypes[record.constructor](read(record.buffer), record.byteOffset, record.length);
+            case "DOMException": return new DOMException(record.message, record.name);
+            case "Error": {
+                const error = new (Object.hasOwn(errorTypes, record.name) ? errorTypes[record.name] : Error)(record.message);
+                error.name = record.name;
+                if (record.stack) error.stack = record.stack;
+                return error;
+            }
+            default: throw cloneError(`Unknown serialized type: ${type}`);
+        }
+    }
+
+    return read(root);
+}
+
+function readPacket({ root, transfers = [] }, transferredValues, sharedValues, transport) {
+    const transferred = transfers.map(descriptor => {
+        switch (descriptor.kind) {
+            case "localBuffer": return transferredValues[descriptor.index];
+            case "buffer": return toBuffer(descriptor.bytes);
+            default: return streams().import(descriptor, transport);
+        }
+    });
+    return readTree(root, transferred, sharedValues);
+}
+
+// --- What scripts see
+
+globalThis.structuredClone = function structuredClone(value, options = {}) {
+    const transport = streams()?.local;
+    const { packet, sharedValues } = writePacket(value, options?.transfer || [], transport);
+    return readPacket(packet, [], sharedValues, transport);
+};
+
+const bytesToList = (_key, value) => value instanceof ArrayBuffer ? [...new Uint8Array(value)] : value;
+
+globalThis.__quillmere_structured_serialize = (value, transfer = [], transport = streams()?.local) => {
+    const { packet, sharedValues } =
+        writePacket(value, transfer, transport, records => stringify(records, bytesToList));
+    return { json: packet, sharedValues };
+};
+
+globalThis.__quillmere_structured_deserialize =
+    (payload, transferredValues = [], sharedValues = [], transport = streams()?.local) =>
+        typeof payload === "string" && payload !== ""
+            ? readPacket(parseJSON(payload), transferredValues, sharedValues, transport) : undefined;
