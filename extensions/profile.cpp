@@ -9,7 +9,8 @@ constinit const Extension webidl_extension{.name = "quillmere:webidl", .scripts 
 
 std::span<const Extension> reference_profile(bool with_window) {
     static const std::array extensions = {
-        webidl_extension, console_extension, time_extension, url_extension, web_extension, streams_extension,
+        webidl_extension, console_extension, time_extension,  url_extension,
+        web_extension,    streams_extension, locks_extension,
     };
     (void)with_window;
     return extensions;
