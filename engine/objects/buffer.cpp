@@ -124,6 +124,7 @@ bool overlap(const View& a, const View& b, std::uint64_t count) {
 }
 
 void copy_elements(const View& to, const View& from, std::uint64_t count) {
+    if (count == 0) return;  // the memory may be gone
     const std::uint32_t to_size = size_of(to.type), from_size = size_of(from.type);
     // Overlapping runs go one element at a time: what was written is read again.
     const std::uint64_t step = overlap(to, from, count) ? 1 : to.shared || from.shared ? window : count;
@@ -139,7 +140,7 @@ void copy_elements(const View& to, const View& from, std::uint64_t count) {
 }
 
 bool copy_elements_at_once(const View& to, const View& from, std::uint64_t count) {
-    if (!overlap(to, from, count)) {
+    if (count == 0 || !overlap(to, from, count)) {
         copy_elements(to, from, count);
         return true;
     }

@@ -11,7 +11,10 @@ namespace quor {
 /// The argument of a buffer's length: the second one's `maxByteLength`, or nothing.
 ThrowOr<std::optional<std::uint64_t>> GetArrayBufferMaxByteLengthOption(Agent& agent, Value options, Gc gc);
 
+/// 7.1.22 ToIndex
 inline ThrowOr<std::uint64_t> to_index(Agent& agent, Value value, Gc gc) {
+    if (value.is_integer() && value.as_integer() >= 0) [[likely]]
+        return static_cast<std::uint64_t>(value.as_integer());
     return static_cast<std::uint64_t>(TRY(ToIndex(agent, value, gc)));
 }
 
