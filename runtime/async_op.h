@@ -5,8 +5,6 @@
 //     Value read_text(Agent& agent, Text path) {
 //         return run_blocking(agent, [path]() -> Outcome<std::string> { ... });
 //     }
-//
-// Ops that wait for sockets or processes are coroutines on the engine's own thread: see runtime/io/async_io.h.
 
 #include "runtime/host_data.h"
 #include "runtime/thread_pool.h"

@@ -12,10 +12,6 @@ Index<PatternHeapData> find_pattern(Agent& agent, const String& source, regex::F
     const auto hash = [&](const String& text, regex::Flags letters) {
         return hash_text(heap, text) ^ letters * 0x9E3779B97F4A7C15;
     };
-    const auto hash_at = [&](std::uint32_t place) {
-        const PatternHeapData& pattern = heap[Index<PatternHeapData>(place)];
-        return hash(pattern.source, pattern.flags);
-    };
     if (memory.collections != heap.collections) {
         memory.patterns.clear();
         heap.patterns.for_each_marked([&](Index<PatternHeapData> index, const PatternHeapData& pattern) {
