@@ -116,31 +116,27 @@ ThrowOr<> delete_element(Agent& agent, Value base, Value key, bool strict, Gc gc
 
 // --- super
 
-namespace {
-
-/// Where `super.x` of a function looks; undefined or null: nowhere.
-ThrowOr<> super_base(Agent& agent, Value function, Gc gc) {
-    const Object home = parts_of(agent, function).home_object;
-    return home ? get_prototype_of(agent, home, gc) : ThrowOr<>(null);
+/// 13.3.7.3 MakeSuperPropertyReference: [[HomeObject]].[[GetPrototypeOf]](), or null
+ThrowOr<void> find_super(Agent& agent, Value* function, Gc gc) {
+    const Object home = parts_of(agent, *function).home_object;
+    *function = home ? TRY(get_prototype_of(agent, home, gc)) : null;
+    return {};
 }
 
+ThrowOr<> get_super(Agent& agent, Value this_value, Value key, Value base, Gc gc) {
+    if (!base.is_object()) return throw_read(agent, message_text(agent, key, gc), base);
+    PropertyKey name = primitive_key(agent.heap, key);
+    if (name) return get(agent, Object(base), name, this_value, gc);
+    const Scoped receiver(agent, this_value), object(agent, base);
+    name = TRY(ToPropertyKey(agent, key, gc));
+    return get(agent, Object(*object), name, *receiver, gc);
 }
 
-ThrowOr<> get_super(Agent& agent, Value this_value, Value key, Value function, Gc gc) {
-    const Scoped receiver(agent, this_value), name(agent, key);
-    const Scoped base(agent, TRY(super_base(agent, function, gc)));
-    if (!base->is_object()) return throw_read(agent, message_text(agent, *name, gc), *base);
-    const PropertyKey property = TRY(ToPropertyKey(agent, *name, gc));
-    return get(agent, Object(*base), property, *receiver, gc);
-}
-
-ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value function, Value value, Gc gc) {
-    const bool strict = agent.heap[code_of(agent.heap, function)].node->strict;
-    const Scoped receiver(agent, this_value), name(agent, key), kept(agent, value);
-    const Scoped base(agent, TRY(super_base(agent, function, gc)));
-    const Scoped object(agent, TRY(ToObject(agent, *base)));
-    const Scoped property(agent, TRY(ToPropertyKey(agent, *name, gc)));
-    if (TRY(set(agent, *object, *property, *kept, *receiver, gc)) || !strict) return {};
+ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value base, Value value, Gc gc) {
+    const Scoped receiver(agent, this_value), kept(agent, value);
+    const Scoped object(agent, TRY(ToObject(agent, base)));
+    const Scoped property(agent, TRY(ToPropertyKey(agent, key, gc)));
+    if (TRY(set(agent, *object, *property, *kept, *receiver, gc)) || !agent.frame->code->strict) return {};
     return throw_not_set(agent, *property, *receiver, gc);
 }
 

@@ -67,8 +67,9 @@ ThrowOr<> get_for_update(Agent& agent, Value base, Value key, Value* converted, 
 ThrowOr<void> put_value_element(Agent& agent, Value base, Value key, Value value, bool strict, Gc gc);
 ThrowOr<> to_key_value(Agent& agent, Value value, Gc gc);
 ThrowOr<> delete_element(Agent& agent, Value base, Value key, bool strict, Gc gc);
-ThrowOr<> get_super(Agent& agent, Value this_value, Value key, Value function, Gc gc);
-ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value function, Value value, Gc gc);
+ThrowOr<void> find_super(Agent& agent, Value* function, Gc gc);
+ThrowOr<> get_super(Agent& agent, Value this_value, Value key, Value base, Gc gc);
+ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value base, Value value, Gc gc);
 
 /// Private elements are properties under their private name. Their sites hold {shape, slot} {name}.
 inline Value* private_place(const Heap& heap, Value base, Value name, const Site* sites) {

@@ -25,6 +25,7 @@ Compiler::Place Compiler::place(const Expression& node, const Expression* later)
             if (member.object->kind == Kind::Super) {
                 super_place(place, member.object->as<Super>());
                 emit_wide(Op::LoadConstantTo, place.key = allocate(), place.name);
+                super_base(place, member.object->as<Super>());
                 return place;
             }
             place.kind = Place::Named;
@@ -40,6 +41,7 @@ Compiler::Place Compiler::place(const Expression& node, const Expression* later)
             if (index.object->kind == Kind::Super) {
                 super_place(place, index.object->as<Super>());
                 place.key = operand(*index.key, later);
+                super_base(place, index.object->as<Super>());
                 return place;
             }
             place.kind = Place::Element;
@@ -71,8 +73,14 @@ void Compiler::super_place(Place& place, const Super& node) {
         super_this(node);
         move_result(place.object);
     }
-    place.function = allocate();
-    super_function(node, place.function);
+}
+
+/// After the key, before a value that is written.
+void Compiler::super_base(Place& place, const Super& node) {
+    place.base = allocate();
+    super_function(node, place.base);
+    at(*place.node);
+    emit(Op::FindSuper, place.base);
 }
 
 void Compiler::get(const Place& place) {
@@ -85,7 +93,7 @@ void Compiler::get(const Place& place) {
             return emit(Op::GetNamed, place.object, nowhere, place.name);
         case Place::Element: return emit(Op::GetElement, place.object, place.key, nowhere);
         case Place::Private: return emit(Op::GetPrivate, place.object, place.key, nowhere);
-        case Place::Super: return emit(Op::GetSuper, place.object, place.key, place.function);
+        case Place::Super: return emit(Op::GetSuper, place.object, place.key, place.base);
         case Place::Other: return put(place, true);
     }
 }
@@ -115,7 +123,7 @@ void Compiler::put(const Place& place, bool keeps_result) {
         case Place::Named: return emit(Op::PutNamed, place.object, value, place.name);
         case Place::Element: return emit(Op::PutElement, place.object, place.key, value);
         case Place::Private: return emit(Op::PutPrivate, place.object, place.key, value);
-        case Place::Super: return emit(Op::PutSuper, place.object, place.key, place.function);
+        case Place::Super: return emit(Op::PutSuper, place.object, place.key, place.base);
         case Place::Other:
             return emit_wide(Op::ThrowError, std::uint32_t(ErrorType::ReferenceError),
                              constant(intern(agent_.heap, "Invalid left-hand side in assignment")));

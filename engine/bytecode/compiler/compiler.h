@@ -240,11 +240,12 @@ private:
     struct Place {
         enum Kind : std::uint8_t { Name, Resolved, Named, Element, Private, Super, Other } kind = Other;
         const tree::Expression* node = nullptr;
-        Register object = 0, key = 0, function = 0;
+        Register object = 0, key = 0, base = 0;  // base: of `super`
         std::uint32_t name = 0;  // Named: the key's constant
     };
     Place place(const tree::Expression& node, const tree::Expression* later = nullptr);
     void super_place(Place& place, const tree::Super& node);
+    void super_base(Place& place, const tree::Super& node);
     void get(const Place& place);  // to the result register
     void get_for_update(Place& place);
     void put(const Place& place, bool keeps_result);  // of the result register
