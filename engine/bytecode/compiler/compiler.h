@@ -241,7 +241,7 @@ private:
         enum Kind : std::uint8_t { Name, Resolved, Named, Element, Private, Super, Other } kind = Other;
         const tree::Expression* node = nullptr;
         Register object = 0, key = 0, base = 0;  // base: of `super`
-        std::uint32_t name = 0;  // Named: the key's constant
+        std::uint32_t name = 0;                  // Named: the key's constant
     };
     Place place(const tree::Expression& node, const tree::Expression* later = nullptr);
     void super_place(Place& place, const tree::Super& node);
