@@ -161,7 +161,7 @@ void define_builtins(Agent& agent, Object object, std::span<const BuiltinPropert
             case BuiltinProperty::SymbolValue: value = symbol(static_cast<WellKnownSymbol>(row.number)); break;
             case BuiltinProperty::TrueValue: value = boolean(true); break;
         }
-        if (!value) continue;  // until all builtins exist
+        QUOR_CHECK(value);
         const PropertyKey key = row.key.symbol ? PropertyKey(static_cast<WellKnownSymbol>(row.key.symbol))
                                                : to_key(agent.heap, row.key.text);
         add_property(agent, record, key, value, row.attributes);
