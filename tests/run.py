@@ -8,8 +8,8 @@ under `quillmere run`. It passes when it ends with status 0; with a file NAME.ou
 equal that; with NAME.err, the status must be 1 and standard error equal that. Files below a folder `fixtures` are
 no tests.
 
-In a checked build the engine's tests run in stress mode: the collector runs every few instructions and moves all records.
-A test that would take too long there says so in a line with "not in stress mode".
+In a checked build the engine's tests run in stress mode: the collector runs every 31 instructions and moves all records.
+A test that takes too long there begins with "In stress mode every N instructions" or "Not in stress mode".
 """
 import os
 import re
@@ -51,8 +51,11 @@ def run_script(build, file):
     path = ROOT / file
     expected_output, expected_error = path.with_suffix(".out"), path.with_suffix(".err")
     environment = dict(os.environ)
-    if "checked" in build.name and engine and "not in stress mode" not in path.read_text():
-        environment["QUOR_STRESS"] = "31"
+    if "checked" in build.name and engine:
+        first_line = path.read_text().split("\n", 1)[0]
+        wanted = re.search(r"stress mode every (\d+)", first_line)
+        if "Not in stress mode" not in first_line:
+            environment["QUOR_STRESS"] = wanted[1] if wanted else "31"
     try:
         done = subprocess.run([*command, file], cwd=ROOT, capture_output=True, stdin=subprocess.DEVNULL, env=environment,
                               timeout=600 if "checked" in build.name else 60)

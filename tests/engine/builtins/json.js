@@ -1,3 +1,4 @@
+// Not in stress mode: too deep and too long for it.
 // JSON.parse and JSON.stringify: expressions, and what they give or throw.
 const cases = [
     // parse

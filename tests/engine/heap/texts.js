@@ -1,3 +1,4 @@
+// In stress mode every 1009 instructions.
 // Texts survive collections and the reuse of memory, those that the engine itself names included.
 const texts = { known: "encodeURIComponent", short: "0123456789", middle: "0123456789".repeat(5), long: "0123456789".repeat(50) };
 let last;

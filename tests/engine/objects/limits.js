@@ -1,3 +1,4 @@
+// Not in stress mode: too deep and too long for it.
 // Sizes that cost memory by use, and work that must not grow faster than they do.
 
 function same(found, wanted, what) {

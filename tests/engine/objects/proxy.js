@@ -1,3 +1,4 @@
+// In stress mode every 5003 instructions.
 // What proxies must not say about their targets, and how they are told off.
 
 function messageOf(action) {

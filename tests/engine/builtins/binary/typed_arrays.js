@@ -1,3 +1,4 @@
+// In stress mode every 5003 instructions.
 // Every method of typed arrays against the same method of an ordinary Array, for all element types, over private and
 // shared memory, with views that have a length and views that follow their buffer.
 const constructors = [

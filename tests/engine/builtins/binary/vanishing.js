@@ -1,3 +1,4 @@
+// In stress mode every 1009 instructions.
 // Script that runs in the middle of an operation takes the memory away, or moves its end. Nothing outside is touched.
 const constructors = [Int8Array, Uint8ClampedArray, Int16Array, Uint32Array, BigInt64Array, Float32Array, Float64Array];
 const changes = {
