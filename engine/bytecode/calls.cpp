@@ -97,7 +97,7 @@ ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new
     frame->registers = base + 1;
     frame->code = nullptr;
     frame->environment = {};
-    frame->entry = new_target ? Frame::New : 0;
+    frame->entry = new_target ? std::uint32_t(Frame::New) : 0;
     frame->new_target = new_target;
     frame->realm = &agent.heap.edit(function.realm);
     const ClaimStack claimed(agent, top);

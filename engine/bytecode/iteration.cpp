@@ -16,8 +16,6 @@ constexpr Value active = undefined, spent = null;
 // for await only: over a sync iterator; and while the result of next() is awaited.
 constexpr Value from_sync = boolean(true), stepping = boolean(false), stepping_from_sync = Value::integer(0);
 
-bool is_array_walk(const Value* record) { return record[2].is_integer() && !record[1]; }
-
 void begin(Value* record, Value iterator, Value next, Value state) {
     record[0] = iterator;
     record[1] = next;
