@@ -236,9 +236,7 @@ TEST_F(ObjectModel, KindsAnswerTheirOwnNames) {
             Site site;
             EXPECT_EQ(MUST(get_named(agent, *plain, "length", site, gc)), Value::integer(0));
             EXPECT_EQ(MUST(get_named(agent, *function, "length", site, gc)), Value::integer(turn ? 0 : 3));
-            if (!turn) {
-                EXPECT_TRUE(MUST(delete_property(agent, *function, "length", gc)));
-            }
+            if (!turn) { EXPECT_TRUE(MUST(delete_property(agent, *function, "length", gc))); }
         }
         const Scoped array(agent, create_array(agent, std::array{Value::integer(1)}));
         EXPECT_EQ(MUST(get_element(agent, *array, PropertyKey::integer(0), gc)), Value::integer(1));
