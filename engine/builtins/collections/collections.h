@@ -28,4 +28,26 @@ ThrowOr<Object> construct_collection(Agent& agent, Tag tag, Value new_target, In
     return collection;
 }
 
+/// What an entry's value is to scripts: a Set's values are its keys.
+inline Value value_of(const MapEntry& entry) { return entry.value; }
+inline Value value_of(const SetEntry& entry) { return entry.key; }
+
+/// forEach of Map and Set: calls arguments[0] with each entry. It walks with a real iterator, since a collection may
+/// pack the table meanwhile and moves iterators along.
+template <class Record>
+ThrowOr<> call_for_each(Agent& agent, Tag iterator_tag, Object collection, Arguments arguments, Gc gc) {
+    const Scoped object(agent, collection);
+    const Scoped iterator(
+        agent, create_collection_iterator(agent, iterator_tag, *object, CollectionIteratorHeapData::Entries));
+    for (;;) {
+        const auto& table = agent.heap[Index<Record>(*object)].table;
+        std::uint64_t& next = agent.heap.edit(Index<CollectionIteratorHeapData>(*iterator)).next;
+        const std::uint32_t place = table.next_live(static_cast<std::uint32_t>(next));
+        if (place == table.entries.size()) return undefined;
+        next = place + 1;
+        const auto& entry = table.entries[place];
+        TRY(Call(agent, arguments[0], arguments[1], {value_of(entry), entry.key, *object}, gc));
+    }
+}
+
 }

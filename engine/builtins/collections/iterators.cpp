@@ -21,8 +21,7 @@ Value step(Agent& agent, Index<CollectionIteratorHeapData> index) {
     }
     iterator.next = place + 1;
     const auto& entry = table.entries[place];
-    Value value = entry.key;
-    if constexpr (std::is_same_v<Record, MapHeapData>) value = entry.value;
+    const Value value = value_of(entry);
     if (iterator.kind == CollectionIteratorHeapData::Keys) return entry.key;
     if (iterator.kind == CollectionIteratorHeapData::Values) return value;
     const Value pair[] = {entry.key, value};

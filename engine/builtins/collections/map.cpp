@@ -69,18 +69,7 @@ ThrowOr<> iterate(Agent& agent, Value this_value, Arguments, Gc) {
 ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     TRY(this_table(agent, this_value));
     if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Callback function parameter is not callable");
-    const Scoped map(agent, Object(this_value));
-    // A collection may pack the table meanwhile, and moves iterators along.
-    const Scoped iterator(
-        agent, create_collection_iterator(agent, Tag::MapIterator, *map, CollectionIteratorHeapData::Entries));
-    for (;;) {
-        const OrderedTable<MapEntry>& table = agent.heap[Index<MapHeapData>(*map)].table;
-        std::uint64_t& next = agent.heap.edit(Index<CollectionIteratorHeapData>(*iterator)).next;
-        const std::uint32_t place = table.next_live(static_cast<std::uint32_t>(next));
-        if (place == table.entries.size()) return undefined;
-        next = place + 1;
-        TRY(Call(agent, arguments[0], arguments[1], {table.entries[place].value, table.entries[place].key, *map}, gc));
-    }
+    return call_for_each<MapHeapData>(agent, Tag::MapIterator, Object(this_value), arguments, gc);
 }
 
 /// 24.1.3.6 Map.prototype.get ( key )

@@ -53,18 +53,7 @@ ThrowOr<> iterate(Agent& agent, Value this_value, Arguments, Gc) {
 ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     TRY(this_table(agent, this_value));
     if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Callback function is not a function");
-    const Scoped set(agent, Object(this_value));
-    const Scoped iterator(
-        agent, create_collection_iterator(agent, Tag::SetIterator, *set, CollectionIteratorHeapData::Values));
-    for (;;) {
-        const OrderedTable<SetEntry>& table = agent.heap[Index<SetHeapData>(*set)].table;
-        std::uint64_t& next = agent.heap.edit(Index<CollectionIteratorHeapData>(*iterator)).next;
-        const std::uint32_t place = table.next_live(static_cast<std::uint32_t>(next));
-        if (place == table.entries.size()) return undefined;
-        next = place + 1;
-        const Value value = table.entries[place].key;
-        TRY(Call(agent, arguments[0], arguments[1], {value, value, *set}, gc));
-    }
+    return call_for_each<SetHeapData>(agent, Tag::SetIterator, Object(this_value), arguments, gc);
 }
 
 /// 24.2.4.8 Set.prototype.has ( value )
