@@ -5,7 +5,7 @@ import { TransformStream } from "quillmere:internal/streams/transform";
 
 const { apply } = Reflect;
 const ops = __quillmere__;
-const { encodeStreamText } = import.meta.native;
+const { encodeText, makeCodec, runCodec } = import.meta.native;
 
 const toText = value => {
     if (typeof value === "symbol") throw new TypeError("Cannot convert a Symbol to a string");
@@ -18,37 +18,16 @@ const getter = (prototype, name) => {
     const { get } = Object.getOwnPropertyDescriptor(prototype, name);
     return object => apply(get, object, []);
 };
-const viewGetters = prototype => ["buffer", "byteOffset", "byteLength"].map(name => getter(prototype, name));
-const typedArrayGetters = viewGetters(Object.getPrototypeOf(Uint8Array.prototype));
-const dataViewGetters = viewGetters(DataView.prototype);
-const isTypedArray = getter(Object.getPrototypeOf(Uint8Array.prototype), Symbol.toStringTag);
-const isDetached = getter(ArrayBuffer.prototype, "detached");
-const bufferLength = getter(ArrayBuffer.prototype, "byteLength");
-const sharedLength = getter(SharedArrayBuffer.prototype, "byteLength");
+const typedArrayPrototype = Object.getPrototypeOf(Uint8Array.prototype);
+const typeOfArray = getter(typedArrayPrototype, Symbol.toStringTag);
+const bufferOfArray = getter(typedArrayPrototype, "buffer"), bufferOfDataView = getter(DataView.prototype, "buffer");
 
-/// The getter's answer, or undefined for an object of another kind.
-const probe = (get, object) => {
-    try {
-        return get(object);
-    } catch {
-        return undefined;
-    }
-};
-
-/// A copy of the chunk's bytes.
-const copyInput = (chunk, allowShared) => {
-    let buffer = chunk, offset = 0, length = probe(bufferLength, chunk) ?? probe(sharedLength, chunk);
-    if (length === undefined) {
-        const getters = isTypedArray(chunk) ? typedArrayGetters : dataViewGetters;
-        buffer = getters[0](chunk);
-        if (probe(isDetached, buffer)) return new ArrayBuffer(0);
-        [offset, length] = [getters[1](chunk), getters[2](chunk)];
-    }
-    if (!allowShared && probe(sharedLength, buffer) !== undefined) {
-        throw new TypeError("Shared buffers are not allowed");
-    }
-    if (probe(isDetached, buffer)) return new ArrayBuffer(0);
-    return new Uint8Array(new Uint8Array(buffer, offset, length)).buffer;
+/// Throws for a chunk that has no bytes.
+const checkInput = (chunk, allowShared) => {
+    const isBuffer = chunk instanceof ArrayBuffer || chunk instanceof SharedArrayBuffer;
+    const buffer = isBuffer ? chunk : typeOfArray(chunk) ? bufferOfArray(chunk) : bufferOfDataView(chunk);
+    if (!allowShared && buffer instanceof SharedArrayBuffer) throw new TypeError("Shared buffers are not allowed");
+    return chunk;
 };
 
 // --- Codecs
@@ -57,7 +36,7 @@ const collectedCodecs = new FinalizationRegistry(id => ops.internal_stream_codec
 
 const codecTransform = (kind, format, fatal = false, ignoreBOM = false) => {
     const isText = kind === "decode";
-    const handle = { id: ops.internal_stream_codec_create(kind, format, fatal, ignoreBOM) };
+    const handle = { id: makeCodec(kind, format, fatal, ignoreBOM) };
     collectedCodecs.register(handle, handle.id, handle);
     const release = () => {
         if (handle.id === 0) return;
@@ -65,10 +44,10 @@ const codecTransform = (kind, format, fatal = false, ignoreBOM = false) => {
         handle.id = 0;
         collectedCodecs.unregister(handle);
     };
-    const process = (makeInput, finish, controller) => {
+    const process = (takeInput, finish, controller) => {
         let goesOn = false;
         try {
-            const [output, invalid] = ops.internal_stream_codec_process(handle.id, makeInput(), finish);
+            const [output, invalid] = runCodec(handle.id, takeInput(), finish);
             if (output.length) controller.enqueue(output);
             if (invalid) throw new TypeError(isText ? "Invalid encoded data" : "Invalid compressed data");
             goesOn = !finish;
@@ -78,8 +57,8 @@ const codecTransform = (kind, format, fatal = false, ignoreBOM = false) => {
     };
     return new TransformStream({
         __proto__: null,
-        transform: (chunk, controller) => process(() => copyInput(chunk, isText), false, controller),
-        flush: controller => process(() => new ArrayBuffer(0), true, controller),
+        transform: (chunk, controller) => process(() => checkInput(chunk, isText), false, controller),
+        flush: controller => process(() => undefined, true, controller),
         cancel: release,
     });
 };
@@ -141,10 +120,10 @@ export class TextEncoderStream {
                 let text = waiting + toText(chunk);
                 waiting = isHighSurrogate(text.charCodeAt(text.length - 1)) ? text[text.length - 1] : "";
                 if (waiting) text = text.slice(0, -1);
-                if (text) controller.enqueue(encodeStreamText(text));
+                if (text) controller.enqueue(encodeText(text));
             },
             flush(controller) {
-                if (waiting) controller.enqueue(encodeStreamText(waiting));
+                if (waiting) controller.enqueue(encodeText(waiting));
             },
         });
     }

@@ -12,8 +12,9 @@ import {
 
 const ops = __quillmere__;
 
-/// Moves every chunk of a readable stream into a writable one. Throws when it can't begin; the promise tells the rest.
-export const pipe = (source, destination, options) => {
+/// Moves every chunk of a readable stream into a writable one, once `start` is fulfilled. Throws when it can't begin; the
+/// promise tells the rest.
+export const pipe = (source, destination, options, start = undefined) => {
     const { preventAbort, preventCancel, preventClose, signal } = dictionary(options);
     const isAborted = signal !== undefined && ops.internal_abort_signal_aborted(signal);
     if (source.reader || destination.writer) throw new TypeError("Cannot pipe locked streams");
@@ -91,6 +92,7 @@ export const pipe = (source, destination, options) => {
     return (async () => {
         try {
             try {
+                if (start) await start;
                 await moveChunks();
             } catch (error) {
                 stopWith(isErroneous(destination) ? "destination" : "source", error);

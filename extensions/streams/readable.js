@@ -297,11 +297,14 @@ const sourceFrom = iterable => {
 
 // --- The class
 
-export let readState;
+export let isReadable, readState;
 
 export class ReadableStream {
     #state;
-    static { readState = value => isObject(value) && #state in value ? value.#state : incompatible(); }
+    static {
+        isReadable = value => isObject(value) && #state in value;
+        readState = value => isReadable(value) ? value.#state : incompatible();
+    }
 
     constructor(underlyingSource = undefined, strategy = undefined) {
         const { highWaterMark, size } = readStrategy(strategy);

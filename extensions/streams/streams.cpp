@@ -3,8 +3,8 @@
 #include <algorithm>
 
 #include "engine/objects/array.h"
-#include "engine/objects/typed_array.h"
 #include "extensions/profile.h"
+#include "runtime/bytes.h"
 #include "runtime/host_data.h"
 #include "support/compress.h"
 #include "support/text_codec.h"
@@ -60,7 +60,7 @@ struct Output {
     bool invalid = false;
 };
 
-Output run_codec(Codec& codec, std::string_view input, bool finish) {
+Output process(Codec& codec, std::string_view input, bool finish) {
     Output output;
     if (const auto compressor = std::get_if<std::unique_ptr<Compressor>>(&codec)) {
         (*compressor)->compress(input, finish, output.data);
@@ -72,29 +72,26 @@ Output run_codec(Codec& codec, std::string_view input, bool finish) {
     return output;
 }
 
-ThrowOr<> to_bytes(Agent& agent, std::string_view data) {
-    return TRY(quor::from_bytes(agent, std::as_bytes(std::span(data))));
-}
-
 /// Answers [output, invalid]. A codec that has finished or failed is gone.
-ThrowOr<> internal_stream_codec_process(Agent& agent, CodecTable& table, U32 id, Value input, Flag finish) {
-    if (input.tag() != quor::Tag::ArrayBuffer) return agent.throw_type_error("Expected an ArrayBuffer");
-    const quor::BlockPointer& block = agent.heap[quor::Index<quor::BufferHeapData>(input)].block;
-    if (!block) return agent.throw_type_error("Detached input buffer");
+ThrowOr<> run_codec(Agent& agent, CodecTable& table, U32 id, Bytes input, Flag finish) {
     const auto found = table.codecs.find(id);
     if (found == table.codecs.end()) return agent.throw_type_error("Codec is closed");
-    const std::string_view bytes(reinterpret_cast<const char*>(block->data()), block->length);
-    const Output output = run_codec(found->second, bytes, finish);
+    const Output output = process(found->second, input.text(), finish);
     const bool is_text = std::holds_alternative<TextDecoder>(found->second);
     if (finish || output.invalid) table.codecs.erase(found);
-    const Value data = TRY(is_text ? to_value(agent, output.data) : to_bytes(agent, output.data));
+    const Value data = TRY(is_text ? to_value(agent, output.data) : to_byte_array(agent, output.data));
     const Value result[] = {data, quor::boolean(output.invalid)};
     return quor::create_array(agent, result);
 }
 
-void internal_stream_codec_release(CodecTable& table, U32 id) { table.codecs.erase(id); }
+ThrowOr<> internal_stream_codec_process(Agent& agent, CodecTable& table, U32 id, Value input, Flag finish) {
+    if (input.tag() != quor::Tag::ArrayBuffer) return agent.throw_type_error("Expected an ArrayBuffer");
+    if (!agent.heap[quor::Index<quor::BufferHeapData>(input)].block)
+        return agent.throw_type_error("Detached input buffer");
+    return run_codec(agent, table, id, bytes_of(agent, input), finish);
+}
 
-ThrowOr<> encode_stream_text(Agent& agent, Text text) { return to_bytes(agent, text); }
+void internal_stream_codec_release(CodecTable& table, U32 id) { table.codecs.erase(id); }
 
 constexpr Op ops[] = {
     {"internal_stream_encoding", op<internal_stream_encoding>, 1},
@@ -102,7 +99,7 @@ constexpr Op ops[] = {
     {"internal_stream_codec_process", op<internal_stream_codec_process>, 3},
     {"internal_stream_codec_release", op<internal_stream_codec_release>, 1},
 };
-constexpr Op native_ops[] = {{"encodeStreamText", op<encode_stream_text>, 1}};
+constexpr Op native_ops[] = {{"makeCodec", op<internal_stream_codec_create>, 4}, {"runCodec", op<run_codec>, 3}};
 
 constexpr std::string_view globals[] = {
     "CompressionStream",
@@ -122,6 +119,7 @@ constexpr std::string_view globals[] = {
     "TransformStreamDefaultController",
     "CountQueuingStrategy",
     "ByteLengthQueuingStrategy",
+    "__quillmere_stream_transfer",
 };
 
 }

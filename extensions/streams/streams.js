@@ -11,6 +11,7 @@ import {
     WritableStream, WritableStreamDefaultController, WritableStreamDefaultWriter,
 } from "quillmere:internal/streams/writable";
 import { TransformStream, TransformStreamDefaultController } from "quillmere:internal/streams/transform";
+import { streamTransfer } from "quillmere:internal/streams/transfer";
 import { ByteLengthQueuingStrategy, CountQueuingStrategy } from "quillmere:internal/streams/strategies";
 
 const classes = {
@@ -32,3 +33,5 @@ for (const [name, value] of Object.entries(classes)) {
 Object.defineProperty(ReadableStream.prototype, Symbol.asyncIterator, {
     value: ReadableStream.prototype.values, writable: true, enumerable: true, configurable: true,
 });
+
+globalThis.__quillmere_stream_transfer = streamTransfer;

@@ -114,11 +114,21 @@ export class TransformStreamDefaultController {
     }
 }
 
+export let isTransform, joinStreams;
 let transformState;
 
 export class TransformStream {
     #state;
-    static { transformState = value => isObject(value) && #state in value ? value.#state : incompatible(); }
+    static {
+        isTransform = value => isObject(value) && #state in value;
+        transformState = value => isTransform(value) ? value.#state : incompatible();
+        /// A transform stream whose sides exist already.
+        joinStreams = (readable, writable) => {
+            const stream = new TransformStream();
+            stream.#state = { readable, writable };
+            return stream;
+        };
+    }
 
     constructor(transformer = undefined, writableStrategy = undefined, readableStrategy = undefined) {
         const writing = readStrategy(writableStrategy), reading = readStrategy(readableStrategy);

@@ -232,11 +232,14 @@ export class WritableStreamDefaultController {
 
 // --- The class
 
-export let writeState;
+export let isWritable, writeState;
 
 export class WritableStream {
     #state;
-    static { writeState = value => isObject(value) && #state in value ? value.#state : incompatible(); }
+    static {
+        isWritable = value => isObject(value) && #state in value;
+        writeState = value => isWritable(value) ? value.#state : incompatible();
+    }
 
     constructor(underlyingSink = undefined, strategy = undefined) {
         const { highWaterMark, size } = readStrategy(strategy);

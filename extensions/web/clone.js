@@ -4,6 +4,7 @@
 // later meeting is written as a reference, so shared objects and cycles survive. Only packets turn the records into text.
 
 const { parse: parseJSON, stringify } = JSON;
+const { prototype: objectPrototype } = Object;
 const {
     ArrayBuffer, SharedArrayBuffer, DataView, Uint8Array, Int8Array, Uint8ClampedArray, Int16Array, Uint16Array, Int32Array,
     Uint32Array, Float32Array, Float64Array, BigInt64Array, BigUint64Array, DOMException,
@@ -159,7 +160,7 @@ function writePacket(value, transfer, transport, finish = records => records) {
 const toBuffer = bytes => bytes instanceof ArrayBuffer ? bytes : new Uint8Array(bytes).buffer;
 
 function setProperty(object, key, value) {
-    if (key === "__proto__") {
+    if (key in objectPrototype) {  // which may have setters, or be frozen
         Object.defineProperty(object, key, { value, writable: true, enumerable: true, configurable: true });
     } else {
         object[key] = value;
@@ -256,17 +257,39 @@ function readPacket({ root, transfers = [] }, transferredValues, sharedValues, t
 
 // --- What scripts see
 
+const checkBuffer = value => {
+    if (!(value instanceof ArrayBuffer)) throw new TypeError("Expected an ArrayBuffer");
+    return value;
+};
+Object.assign(__quillmere__, {
+    internal_transfer_array_buffer: buffer => transferToFixedLength.call(checkBuffer(buffer)),
+    internal_is_detached_array_buffer: buffer => isDetached(checkBuffer(buffer)),
+});
+
 globalThis.structuredClone = function structuredClone(value, options = {}) {
     const transport = streams()?.local;
     const { packet, sharedValues } = writePacket(value, options?.transfer || [], transport);
     return readPacket(packet, [], sharedValues, transport);
 };
 
-const bytesToList = (_key, value) => value instanceof ArrayBuffer ? [...new Uint8Array(value)] : value;
+/// The JSON text of records. No `toJSON` that a script defined plays a part.
+function toText(data) {
+    if (typeof data !== "object" || data === null) return stringify(data);
+    if (data instanceof ArrayBuffer) return `[${new Uint8Array(data).join()}]`;
+    const members = [];
+    if (Array.isArray(data)) {
+        for (const item of data) members.push(toText(item));
+        return `[${members.join()}]`;
+    }
+    for (const key of Object.keys(data)) {
+        if (data[key] !== undefined) members.push(`${stringify(key)}:${toText(data[key])}`);
+    }
+    return `{${members.join()}}`;
+}
 
 globalThis.__quillmere_structured_serialize = (value, transfer = [], transport = streams()?.local) => {
     const { packet, sharedValues } =
-        writePacket(value, transfer, transport, records => stringify(records, bytesToList));
+        writePacket(value, transfer, transport, toText);
     return { json: packet, sharedValues };
 };
 

@@ -1,9 +1,11 @@
 // The ops behind the small web APIs: base64, text encodings, clocks, the user agent.
 
+#include <charconv>
 #include <chrono>
 
-#include "engine/objects/buffer.h"
+#include "engine/objects/object.h"
 #include "extensions/profile.h"
+#include "runtime/bytes.h"
 #include "runtime/host_data.h"
 #include "support/base64.h"
 #include "support/text_codec.h"
@@ -45,7 +47,7 @@ ThrowOr<std::string> atob(Agent& agent, Text data) {
     return text;
 }
 
-// --- Text encodings. Bytes cross the border as decimal numbers between commas.
+// --- Text encodings. The op object's operations take and give bytes as decimal numbers between commas.
 
 std::string to_byte_text(std::string_view bytes) {
     std::string text;
@@ -55,19 +57,18 @@ std::string to_byte_text(std::string_view bytes) {
     }
     return text;
 }
+/// Pieces that are no numbers up to 255 are left out.
 std::string from_byte_text(std::string_view text) {
     std::string bytes;
-    unsigned value = 0;
-    bool digits = false;
-    for (const char character : text) {
-        if (character >= '0' && character <= '9') {
-            value = value * 10 + (character - '0'), digits = true;
-        } else if (character == ',') {
-            bytes += static_cast<char>(value);
-            value = 0, digits = false;
-        }
+    while (!text.empty()) {
+        const std::size_t comma = std::min(text.find(','), text.size());
+        std::string_view piece = utf::trim_start(utf::trim_end(text.substr(0, comma)));
+        text.remove_prefix(std::min(comma + 1, text.size()));
+        if (piece.starts_with('+')) piece.remove_prefix(1);
+        std::uint8_t byte;
+        const auto [end, error] = std::from_chars(piece.data(), piece.data() + piece.size(), byte);
+        if (error == std::errc() && end == piece.data() + piece.size()) bytes += static_cast<char>(byte);
     }
-    if (digits) bytes += static_cast<char>(value);
     return bytes;
 }
 
@@ -79,6 +80,20 @@ std::string canonical_label(std::string label) {
     return label;
 }
 
+ThrowOr<> decode_bytes(Agent& agent, std::string_view bytes, const Encoding& encoding, TextDecoder::Options options) {
+    // Faster than through the decoder, which copies: most texts are valid UTF-8.
+    if (encoding.decoder == Encoding::Utf8 && utf::is_valid_utf8(bytes)) {
+        if (!options.ignore_bom && bytes.starts_with("\uFEFF")) bytes.remove_prefix(3);
+        if (bytes.size() > quor::max_string_bytes) return agent.throw_allocation_exception();
+        return quor::make_string(agent, bytes);
+    }
+    std::string text;
+    if (TextDecoder(encoding, options).decode(bytes, true, text)) return to_value(agent, text);
+    std::string name(encoding.name);
+    for (char& character : name) character = static_cast<char>(std::toupper(static_cast<unsigned char>(character)));
+    return agent.throw_type_error("The encoded data was not valid " + name);
+}
+
 /// internal_text_decode(byte text, label, fatal)
 ThrowOr<> internal_text_decode(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Text bytes = TRY(convert_text(agent, arguments[0], gc));
@@ -88,16 +103,7 @@ ThrowOr<> internal_text_decode(Agent& agent, Value, Arguments arguments, Gc gc) 
     const Encoding* encoding = find_encoding(label);
     if (!encoding && fatal) return agent.throw_range_error("The encoding '" + label + "' is not supported");
     if (!encoding) encoding = find_encoding("utf-8");
-    TextDecoder decoder(*encoding, {.fatal = fatal, .ignore_bom = true});
-    std::string text;
-    if (!decoder.decode(from_byte_text(bytes), true, text)) {
-        const std::string name = encoding->name == "utf-8"      ? "UTF-8"
-                                 : encoding->name == "utf-16be" ? "UTF-16BE"
-                                 : encoding->name == "utf-16le" ? "UTF-16LE"
-                                                                : std::string(encoding->name);
-        return agent.throw_type_error("The encoded data was not valid " + name);
-    }
-    return to_value(agent, text);
+    return decode_bytes(agent, from_byte_text(bytes), *encoding, {.fatal = fatal, .ignore_bom = true});
 }
 
 /// internal_text_encode_into(source, destination bytes, length): "bytes:read:written"
@@ -112,6 +118,31 @@ ThrowOr<> internal_text_encode_into(Agent& agent, Value, Arguments arguments, Gc
     std::ranges::copy(fitting, bytes.begin());
     return to_value(agent, to_byte_text(bytes) + ":" + std::to_string(utf::utf16_length(fitting)) + ":" +
                                std::to_string(fitting.size()));
+}
+
+// --- The same for embedded sources, on buffers and views
+
+/// The UTF-8 of a text.
+ThrowOr<> encode_text(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const quor::String string = TRY(quor::ToString(agent, arguments[0], gc));
+    const std::string_view text = quor::text_of(agent, string);
+    return to_byte_array(agent, utf::is_ascii(text) ? text : std::string_view(utf::to_well_formed(text)));
+}
+
+/// Encodes as much as fits. Answers how many UTF-16 units were read and how many bytes written.
+ThrowOr<> encode_text_into(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const quor::String string = TRY(quor::ToString(agent, arguments[0], gc));
+    const Bytes place = bytes_of(agent, arguments[1]);
+    const std::string_view fitting = fitting_text(quor::text_of(agent, string), place.size());
+    const std::string utf8 = utf::to_well_formed(fitting);
+    std::ranges::copy(std::as_bytes(std::span(utf8)), place.begin());
+    return quor::create_object(
+        agent, {{quor::to_key(agent.heap, "read"), quor::make_number(agent.heap, utf::utf16_length(fitting))},
+                {quor::to_key(agent.heap, "written"), quor::make_number(agent.heap, fitting.size())}});
+}
+
+ThrowOr<> decode_text(Agent& agent, Bytes bytes, Text label, Flag fatal, Flag ignore_bom) {
+    return decode_bytes(agent, bytes.text(), *find_encoding(label), {.fatal = fatal, .ignore_bom = ignore_bom});
 }
 
 // --- Clocks
@@ -135,6 +166,11 @@ ThrowOr<> op_structured_clone_new_sab(Agent& agent, Value value) {
     return quor::create_buffer(agent, buffer.block, buffer.resizable);
 }
 
+/// No battery is asked: the record of a machine that runs from the mains.
+std::string internal_battery_info() {
+    return R"({"charging":false,"level":1.0,"chargingTime":null,"dischargingTime":null})";
+}
+
 std::string internal_navigator_user_agent() {
     return "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Quillmere/0.2.0";
 }
@@ -147,6 +183,12 @@ constexpr Op ops[] = {
     {"internal_performance_time_origin", op<internal_performance_time_origin>, 0},
     {"op_structured_clone_new_sab", op<op_structured_clone_new_sab>, 1},
     {"internal_navigator_user_agent", op<internal_navigator_user_agent>, 0},
+    {"internal_battery_info", op<internal_battery_info>, 0},
+};
+constexpr Op native_ops[] = {
+    {"encodeText", encode_text, 1},
+    {"encodeTextInto", encode_text_into, 2},
+    {"decodeText", op<decode_text>, 4},
 };
 constexpr Op global_ops[] = {{"btoa", op<btoa>, 1}, {"atob", op<atob>, 1}};
 
@@ -158,6 +200,7 @@ constinit const Extension web_extension{
     .name = "quillmere:web",
     .ops = ops,
     .global_ops = global_ops,
+    .native_ops = native_ops,
     .scripts = web_scripts,
 };
 

@@ -73,6 +73,10 @@ assertEqual(other !== memory && new Uint8Array(memory)[0], 9);
 assertEqual(__quillmere_structured_serialize({ a: -0, b: undefined }).json,
     '{"root":{"type":"Object","id":0,"properties":{"a":{"type":"number","value":"-0"},"b":{"type":"primitive"}}},' +
     '"transferList":0,"transfers":[]}');
+for (const prototype of [Object.prototype, Array.prototype]) prototype.toJSON = () => "changed";
+Object.freeze(Object.prototype);
+assertEqual(viaPacket([{ toString: [1] }])[0].toString.join(), "1", "prototypes play no part");
+
 assertEqual(__quillmere_structured_deserialize(""), undefined);
 assertRefused(() => __quillmere_structured_deserialize('{"root":{"type":"reference","id":3}}'),
     "Invalid reference in serialized data");

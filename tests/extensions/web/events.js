@@ -45,3 +45,13 @@ log.length = 0;
 queueMicrotask(() => log.push("microtask"));
 setTimeout(() => expect(log, "script,microtask"));
 log.push("script");
+
+const battery = await navigator.getBattery();
+expect([battery.charging, battery.level, battery.dischargingTime, battery === await navigator.getBattery()],
+  "false,1,Infinity,true");
+const listener = { count: 0, handleEvent() { this.count++; } };
+for (const _ of "12") battery.addEventListener("levelchange", listener);
+battery.dispatchEvent(new Event("levelchange"));
+battery.removeEventListener("levelchange", listener);
+battery.dispatchEvent(new Event("levelchange"));
+expect(listener.count, 1);

@@ -1,0 +1,32 @@
+#pragma once
+
+#include "engine/objects/typed_array.h"
+#include "runtime/op.h"
+
+namespace quillmere {
+
+/// The bytes of a buffer or view that an op is given; none for a detached one and for anything else. Shared memory may
+/// change while they are read.
+struct Bytes : std::span<std::byte> {
+    std::string_view text() const { return {reinterpret_cast<const char*>(data()), size()}; }
+};
+inline Bytes bytes_of(const Agent& agent, Value value) {
+    if (value.tag() == quor::Tag::DataView || value.is_typed_array()) {
+        const quor::View view = quor::view(agent, quor::Object(value));
+        return {{view.data, view.bytes}};
+    }
+    if (value.tag() != quor::Tag::ArrayBuffer && value.tag() != quor::Tag::SharedArrayBuffer) return {};
+    quor::Block* const block = agent.heap[quor::Index<quor::BufferHeapData>(value)].block.get();
+    return block ? Bytes{{block->data(), block->length.load()}} : Bytes();
+}
+template <>
+struct Parameter<Bytes> : Parameter<Value> {
+    Bytes get(Agent& agent, Arguments arguments, std::uint32_t at) { return bytes_of(agent, arguments[at]); }
+};
+
+/// A Uint8Array with these bytes.
+inline ThrowOr<> to_byte_array(Agent& agent, std::string_view bytes) {
+    return TRY(quor::from_bytes(agent, std::as_bytes(std::span(bytes))));
+}
+
+}

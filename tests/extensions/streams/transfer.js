@@ -1,0 +1,81 @@
+// Streams that structuredClone transfers.
+import { assertEqual, assertRejects, assertThrows, collect } from "./fixtures/check.js";
+
+const transfer = stream => structuredClone(stream, { transfer: [stream] });
+const turns = () => new Promise(resolve => setTimeout(resolve, 20));
+
+// Each read lets one chunk cross; the pipe holds at most one more.
+{
+    let pulls = 0, cancelled;
+    const sent = new ReadableStream({
+        pull(controller) { controller.enqueue({ number: ++pulls }); },
+        cancel(reason) { cancelled = reason; },
+    }, { highWaterMark: 0 });
+    const received = transfer(sent);
+    assertEqual(`${sent.locked} ${received.locked} ${received}`, "true false [object ReadableStream]");
+    await turns();
+    assertEqual(pulls, 1);
+    const reader = received.getReader();
+    assertEqual((await reader.read()).value.number, 1);
+    await turns();
+    assertEqual(pulls, 2);
+    await reader.cancel(new RangeError("enough"));
+    await turns();
+    assertEqual(`${cancelled}`, "RangeError: enough");
+}
+
+// Nobody but the pending read holds the received stream.
+assertEqual((await collect(transfer(ReadableStream.from(["a", [1, 2], "c"])))).join("|"), "a|1,2|c");
+
+const failing = new ReadableStream({ start(controller) { controller.error(new TypeError("broken")); } });
+await assertRejects(transfer(failing).getReader().read(), "TypeError: broken");
+
+{
+    const log = [];
+    const makeSink = () => new WritableStream({
+        write(chunk) { log.push(chunk); },
+        close() { log.push("close"); },
+        abort(reason) { log.push(`abort ${reason}`); },
+    });
+    const writer = transfer(makeSink()).getWriter();
+    writer.write(1);
+    await writer.write([2]);
+    await writer.close();
+    await turns();
+    assertEqual(log.splice(0).join(), "1,2,close");
+
+    const refused = transfer(makeSink()).getWriter();
+    await assertRejects(refused.write(() => 1), "DataCloneError: Function objects cannot be cloned");
+    await turns();
+    assertEqual(log.join(), "abort DataCloneError: Function objects cannot be cloned");
+}
+{
+    const doubling = transfer(new TransformStream({ transform(chunk, controller) { controller.enqueue(chunk * 2); } }));
+    const writer = doubling.writable.getWriter();
+    writer.write(4);
+    writer.close();
+    assertEqual((await collect(doubling.readable)).join(), "8");
+}
+{
+    const locked = "DataCloneError: Cannot transfer a locked or duplicate stream";
+    const stream = new TransformStream(), { readable, writable } = stream;
+    assertThrows(() => structuredClone(1, { transfer: [stream, readable] }), locked);
+    assertThrows(() => structuredClone(stream), "DataCloneError: Streams must be transferred");
+    writable.getWriter();
+    assertThrows(() => transfer(stream), locked);
+}
+
+// The other end may be in another realm, reached through any transport.
+{
+    const { dispatch, disconnect, export: exportStream, import: importStream } = __quillmere_stream_transfer;
+    const messages = [], transport = { prefix: "child", send(json) { messages.push(json); } };
+    const { kind, id } = exportStream(ReadableStream.from([1]), transport, []);
+    assertEqual(`${kind} ${id.split("/")[0]}`, "readable child");
+    assertEqual(dispatch('{"root":{}}', [], transport), false);
+    const read = importStream({ kind: "readable", id: "parent/1" }, transport).getReader().read();
+    await turns();
+    const start = '{"streamTransfer":{"id":"parent/1","side":"writable","op":"pull"},"payload":"';
+    assertEqual(messages[0].slice(0, start.length), start);
+    disconnect(transport);
+    await assertRejects(read, "TypeError: Stream transfer worker stopped");
+}
