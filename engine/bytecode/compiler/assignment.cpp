@@ -157,7 +157,7 @@ void Compiler::assign(const Assign& node, bool wants_value) {
             } else {
                 named_value_to(source, name, variable, false);
             }
-            return assigned(variable);
+            return;
         }
         const Place found = place(target, &source);
         named_value(source, name);
@@ -173,7 +173,6 @@ void Compiler::assign(const Assign& node, bool wants_value) {
     if (assignable_local(target) != none) {
         const Register variable = assignable_local(target);
         apply(operand(target, &source));
-        assigned(variable);
         return store_result(variable);
     }
     Place found = place(target, &source);

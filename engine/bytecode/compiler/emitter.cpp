@@ -147,6 +147,7 @@ bool Emitter::writes_operand(Register target) const {
 }
 
 void Emitter::store_result(Register target) {
+    assigned(target);
     if (last_ != Label::none && into_nowhere_ && !writes_operand(target)) {
         Instruction& last = code_.instructions[last_];
         const int field = into_field(Op(last.opcode));
@@ -158,6 +159,7 @@ void Emitter::store_result(Register target) {
 }
 
 void Emitter::move_result(Register target) {
+    assigned(target);
     if (last_ != Label::none) {
         Instruction& last = code_.instructions[last_];
         const auto become = [&](Op op) {

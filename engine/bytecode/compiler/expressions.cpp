@@ -135,8 +135,9 @@ void Compiler::value(const Expression& node) {
 void Compiler::value_to(const Expression& node, Register target) {
     if (const Register variable = local(node); variable != none) {
         before_read(variable);
-        if (variable != target) emit(Op::Move, target, variable);
-        return;
+        if (variable == target) return;
+        assigned(target);
+        return emit(Op::Move, target, variable);
     }
     if (node.kind == Kind::Conditional) {
         const Conditional& choice = node.as<Conditional>();

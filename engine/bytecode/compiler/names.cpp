@@ -161,7 +161,6 @@ void Compiler::write(const Identifier& name, bool keeps_result) {
         return emit_wide(Op::ThrowConstant, 0, text_constant(name.name));
     }
     if (symbol.home == Home::Stack) {
-        assigned(symbol.slot);
         return keeps_result ? store_result(symbol.slot) : move_result(symbol.slot);
     }
     const Register value = keeps_result ? result_register() : take_result();
@@ -195,7 +194,6 @@ void Compiler::initialise(const BindingIdentifier& name) {
 void Compiler::initialise_symbol(SymbolId id) {
     const Symbol& symbol = parsed_.symbols[id];
     if (symbol.home == Home::Stack) {
-        assigned(symbol.slot);
         return move_result(symbol.slot);
     }
     const Register value = take_result();

@@ -215,7 +215,6 @@ void Compiler::variables(const Variables& node) {
             } else {
                 emit_wide(Op::LoadConstantTo, variable, constant(undefined));
             }
-            assigned(variable);
             continue;
         }
         Register resolved = none;

@@ -12,6 +12,8 @@ const results = [
   [() => { let b = 5; switch (b) { case 1: return "one"; case b++: return "old"; default: return "none"; } }, "old"],
   [() => { var seen = typeof later; var later = 1; return seen; }, "undefined"],
   [() => { for (var i = 0; i < 2; i++) { var again; if (i === 1) return again; again = 7; } }, 7],
+  [(a) => { var x = 3 || 0, y = x ?? 1, z = x && y; var v = true ? x : 1; return x * 1000 + y * 100 + z * 10 + v; }, 3333],
+  [() => { var x = (1, 2) || x; var y = y || 4, z = typeof z && 5; return x * 100 + y * 10 + z; }, 245],
   [() => { var x = 1; { try { throw 0; } catch { var y = x; } } return y; }, 1],
   [() => NaN < 1 || NaN >= 1 ? 1 : !(NaN < 1) && !(1 > NaN) ? 2 : 3, 2],
   [() => { let n = 0; while (!(n >= 70000)) n += 35000; do n--; while (n > 69998); return n; }, 69998],
