@@ -184,7 +184,8 @@ void collect_if_wanted(Agent& agent) {
 }
 
 void stress(Agent& agent) {
-    static const int every = std::max(1, std::atoi(std::getenv("QUOR_STRESS")));
+    const char* const wanted = std::getenv("QUOR_STRESS");
+    static const int every = wanted ? std::max(1, std::atoi(wanted)) : 1;
     static int count = 0;
     if (++count % every == 0) agent.collect();
 }

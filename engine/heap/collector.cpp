@@ -50,19 +50,15 @@ public:
         follow();
         // An entry whose key was reached keeps its value alive. The others wait by key, so that a long chain of entries
         // takes linear time.
-        std::unordered_multimap<std::uint64_t, Value*> waiting;
-        for (std::size_t done = 0; done < pairs_.size();) {
+        for (std::size_t done = 0; done < pairs_.size(); follow()) {
             for (; done < pairs_.size(); ++done) {
                 const auto [key, value] = pairs_[done];
                 if (is_alive(*key)) {
                     add(*value);
                 } else {
-                    waiting.emplace(key->bits(), value);
+                    waiting_.emplace(heap_.record_address(*key), value);
                 }
             }
-            waiting_ = waiting.empty() ? nullptr : &waiting;
-            follow();
-            waiting_ = nullptr;
         }
     }
 
@@ -102,14 +98,6 @@ private:
             if (!heap_.pool_of(word.tag()).marks.set(word.index())) return;
         }
         queue_.push_back(word);
-        if (waiting_) release(word);
-    }
-    void release(Word key) {
-        const auto [first, last] = waiting_->equal_range(key.bits());
-        std::vector<Value*> values;
-        for (auto entry = first; entry != last; ++entry) values.push_back(entry->second);
-        waiting_->erase(first, last);
-        for (Value* value : values) add(*value);
     }
 
     void follow() {
@@ -122,6 +110,9 @@ private:
                 for (const Value* end = value + heap_.slots.capacity(environment); value < end; ++value) add(*value);
             } else {
                 with_record(heap_, word, [&](auto& record) { record.for_each_handle(*this); });
+                if (waiting_.empty()) continue;
+                const auto [first, last] = waiting_.equal_range(heap_.record_address(word));
+                for (auto entry = first; entry != last; ++entry) add(*entry->second);
             }
         }
     }
@@ -161,7 +152,7 @@ private:
     std::size_t next_ = 0;
     std::vector<Word*> weak_;
     std::vector<std::pair<Value*, Value*>> pairs_;
-    std::unordered_multimap<std::uint64_t, Value*>* waiting_ = nullptr;
+    std::unordered_multimap<const void*, Value*> waiting_;  // values of weak maps by keys that weren't reached yet
     std::vector<StringHeapData*> twins_;
     std::vector<Code*> codes_;
 };

@@ -1,23 +1,10 @@
 #include <gtest/gtest.h>
 
 #include "engine/bytecode/verifier.h"
-#include "engine/execution/host_hooks.h"
+#include "tests/engine/plain_host.h"
 
 namespace quor {
 namespace {
-
-/// A host for scripts that ask nothing of it.
-class NoHost final : public HostHooks {
-    void enqueue_job(Agent&, Job) override {}
-    std::uint64_t enqueue_timeout_job(Agent&, Job, double) override { return 0; }
-    void cancel_timeout_job(std::uint64_t) override {}
-    ThrowOr<Index<SourceTextModuleRecord>> load_imported_module(Agent& agent, Index<SourceTextModuleRecord>,
-                                                                const ModuleRequest&) override {
-        return agent.throw_type_error("no modules");
-    }
-    void post_from_any_thread(std::move_only_function<void(Agent&)>) override {}
-    void for_each_handle(HandleVisitor&) override {}
-};
 
 class Compiler : public testing::Test {
 protected:
@@ -43,7 +30,7 @@ protected:
         return text;
     }
 
-    NoHost host_;
+    PlainHost host_;
     Agent agent_{host_};
     const Index<RealmRecord> realm_ = create_realm(agent_);
 };

@@ -4,26 +4,13 @@
 
 #include <random>
 
-#include "engine/execution/host_hooks.h"
 #include "engine/objects/array.h"
 #include "engine/objects/lookup.h"
 #include "engine/values/string.h"
+#include "tests/engine/plain_host.h"
 
 namespace quor {
 namespace {
-
-class NoHost final : public HostHooks {
-public:
-    void enqueue_job(Agent&, Job) override {}
-    std::uint64_t enqueue_timeout_job(Agent&, Job, double) override { return 0; }
-    void cancel_timeout_job(std::uint64_t) override {}
-    ThrowOr<Index<SourceTextModuleRecord>> load_imported_module(Agent&, Index<SourceTextModuleRecord>,
-                                                                const ModuleRequest&) override {
-        return Threw{};
-    }
-    void post_from_any_thread(std::move_only_function<void(Agent&)>) override {}
-    void for_each_handle(HandleVisitor&) override {}
-};
 
 /// A property as the model has it.
 struct Modelled {
@@ -188,7 +175,7 @@ protected:
         });
     }
 
-    NoHost host;
+    PlainHost host;
     Agent agent;
     Index<RealmRecord> realm;
     ScopedList<Object> objects;

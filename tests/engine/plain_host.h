@@ -1,0 +1,27 @@
+#pragma once
+
+#include <vector>
+
+#include "engine/execution/host_hooks.h"
+
+namespace quor {
+
+/// A host without timers and modules. Its jobs wait in a list for the test to run them.
+class PlainHost final : public HostHooks {
+public:
+    std::vector<Job> jobs;
+
+    void enqueue_job(Agent&, Job job) override { jobs.push_back(job); }
+    std::uint64_t enqueue_timeout_job(Agent&, Job, double) override { return 0; }
+    void cancel_timeout_job(std::uint64_t) override {}
+    ThrowOr<Index<SourceTextModuleRecord>> load_imported_module(Agent&, Index<SourceTextModuleRecord>,
+                                                                const ModuleRequest&) override {
+        return Threw{};
+    }
+    void post_from_any_thread(std::move_only_function<void(Agent&)>) override {}
+    void for_each_handle(HandleVisitor& visitor) override {
+        for (Job& job : jobs) job.for_each_handle(visitor);
+    }
+};
+
+}
