@@ -23,7 +23,8 @@ struct Node {
     Kind kind;
     int prototype = -1;
     std::map<int, int> properties;
-    /// Maps: key and value. Sets and WeakRef: only the first. Registry: target, and the number that the held text names.
+    /// Maps: key and value. Sets and WeakRef: only the first. Registry: target, and the number that the held text
+    /// names.
     std::vector<std::pair<int, int>> entries;
 
     bool is_object() const { return kind < Kind::Symbol; }
