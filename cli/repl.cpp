@@ -1,6 +1,7 @@
 #include "cli/repl.h"
 
 #include "engine/bytecode/interpreter.h"
+#include "engine/execution/promise.h"
 #include "engine/execution/script.h"
 #include "engine/objects/object.h"
 #include "extensions/profile.h"
@@ -34,27 +35,21 @@ public:
         std::shared_ptr<const quor::syntax::ParsedSource> parsed =
             quor::syntax::parse(entry, {.goal = quor::syntax::Goal::Script,
                                         .strict = true,
+                                        .top_level_await = true,
                                         .typescript = true,
                                         .stack_limit = agent_.native_stack_limit});
         if (!parsed->diagnostics.empty())
             return {.error = describe_diagnostics(*parsed, "<repl>", ErrorKind::ParseError)};
-        return runtime_.enter([&](Gc gc) -> ReplResult {
+        std::optional<quor::Global<quor::Object>> awaited;
+        const ReplResult result = runtime_.enter([&](Gc gc) -> ReplResult {
             const auto program = quor::add_source(agent_, parsed, "<repl>", runtime_.host.realm, {});
             const ThrowOr<> value = quor::run_program(agent_, program, {}, agent_.realm().global_object, gc);
-            if (value.threw()) {
-                CoreError error = take_thrown(agent_, ErrorKind::RuntimeError, gc);
-                error.source.reset(), error.span.reset();  // the entry stands right above
-                return {.error = std::move(error)};
-            }
-            ReplResult result{.kind = kind_of(agent_, value.take())};
-            const ThrowOr<quor::String> text = quor::ToString(agent_, value.take(), gc);
-            if (text.threw()) {
-                agent_.thrown = {};
-            } else {
-                result.text = quor::to_utf8(agent_, text.take());
-            }
-            return result;
+            if (value.threw()) return {.error = take_thrown(agent_, ErrorKind::RuntimeError, gc)};
+            if (!parsed->program->has_await) return describe(value.take(), gc);
+            awaited.emplace(agent_, quor::Object(value.take()));
+            return {};
         });
+        return awaited ? settle(*awaited) : result;
     }
 
     void collect_garbage() override {
@@ -73,6 +68,35 @@ public:
     std::vector<CoreError> take_errors() override { return std::exchange(errors_, {}); }
 
 private:
+    ReplResult describe(Value value, Gc gc) {
+        ReplResult result{.kind = kind_of(agent_, value)};
+        const ThrowOr<quor::String> text = quor::ToString(agent_, value, gc);
+        if (text.threw()) {
+            agent_.thrown = {};
+        } else {
+            result.text = quor::to_utf8(agent_, text.take());
+        }
+        return result;
+    }
+
+    /// Runs the event loop until an entry that awaits has come to its end, or nothing is left that could end it.
+    ReplResult settle(const quor::Global<quor::Object>& entry) {
+        const auto promise = [&]() -> quor::PromiseHeapData& {
+            return agent_.heap.edit(quor::Index<quor::PromiseHeapData>(*entry));
+        };
+        quor::mark_handled(agent_, *entry);
+        while (run_due([] {}), promise().state == quor::PromiseHeapData::Pending) {
+            if (!runtime_.host.loop.work_left())
+                return {.error = make_error(ErrorKind::RuntimeError, {"Nothing is left that could end this wait"})};
+            runtime_.host.loop.wait();
+        }
+        return runtime_.enter([&](Gc gc) -> ReplResult {
+            const Value result = promise().result;
+            if (promise().state == quor::PromiseHeapData::Fulfilled) return describe(result, gc);
+            return {.error = describe_rejection(agent_, result, ErrorKind::RuntimeError, gc)};
+        });
+    }
+
     Runtime& runtime_;
     Agent& agent_;
     std::vector<CoreError> errors_;

@@ -28,14 +28,14 @@ void settle(Agent& agent, Index<PromiseHeapData> index, Value value, bool reject
     PromiseHeapData& promise = agent.heap.edit(index);
     promise.state = rejected ? PromiseHeapData::Rejected : PromiseHeapData::Fulfilled;
     promise.result = value;
-    promise.handled = bool(promise.reactions);
+    promise.handled |= bool(promise.reactions);
     // They are chained with the newest first, and run in the order of their registration.
     Index<PromiseReactionRecord> oldest;
     for (Index<PromiseReactionRecord> at = std::exchange(promise.reactions, {}); at;) {
         const Index<PromiseReactionRecord> next = std::exchange(agent.heap.edit(at).next, oldest);
         oldest = std::exchange(at, next);
     }
-    if (rejected && !oldest)
+    if (rejected && !promise.handled)
         agent.host.promise_rejection_tracker(agent, Object(index.word()), HostHooks::Rejection::Reject);
     while (oldest) {
         const Index<PromiseReactionRecord> reaction = oldest;

@@ -45,7 +45,7 @@ ThrowOr<Object> create_typed_array(Agent& agent, Element type, std::uint64_t len
 
 ThrowOr<Object> from_bytes(Agent& agent, std::span<const std::byte> bytes) {
     const Object array = TRY(create_typed_array(agent, Element::Uint8, bytes.size()));
-    std::ranges::copy(bytes, view(agent, array).data);
+    if (!bytes.empty()) std::memcpy(view(agent, array).data, bytes.data(), bytes.size());
     return array;
 }
 

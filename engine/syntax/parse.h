@@ -27,7 +27,8 @@ struct EvalContext {
 struct ParseOptions {
     Goal goal = Goal::Script;
     bool strict = false;
-    bool typescript = false;  // also accepts plain JavaScript
+    bool top_level_await = false;  // of a script, which then answers a promise if it awaits
+    bool typescript = false;       // also accepts plain JavaScript
     bool jsx = false;
     std::optional<std::string> jsx_import_source;  // none: `jsx` sources without a pragma are refused
     EvalContext eval;

@@ -155,7 +155,10 @@ Parser::FunctionScope::FunctionScope(Parser& parser, Function* function) : parse
     context.await_reserved = parser.module_;
     context.can_return = context.new_target = true;
     switch (function->kind) {
-        case FunctionKind::Script: context.strict |= parser.options_.strict; [[fallthrough]];
+        case FunctionKind::Script:
+            context.strict |= parser.options_.strict;
+            context.await_operator = parser.options_.top_level_await;
+            [[fallthrough]];
         case FunctionKind::Module:
         case FunctionKind::Eval: {
             const EvalContext& eval = parser.options_.eval;

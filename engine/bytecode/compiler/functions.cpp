@@ -46,9 +46,8 @@ void Compiler::default_constructor() {
 }
 
 void Compiler::whole_function() {
-    const bool module_waits = function_.kind == FunctionKind::Module && function_.has_await;
     const bool generator = function_.generator;
-    const bool asynchronous = function_.async || module_waits;
+    const bool asynchronous = function_.async || function_.has_await;  // programs may await, too
     if (generator || asynchronous) suspension_ = allocate();
     Label failed;
     Region region;
