@@ -154,7 +154,7 @@ void define_lazy_globals(HostData& host, const Extension& extension) {
                                               quor::create_builtin_function(agent, set_lazy, 1, text, number), true};
         quor::add_property(agent, quor::Index<quor::ObjectRecord>(agent.realm().global_object),
                            quor::to_key(agent.heap, name), Value(agent.heap.make(accessor).word()),
-                           quor::Enumerable | quor::Configurable | quor::IsAccessor);
+                           quor::Configurable | quor::IsAccessor);
     }
 }
 

@@ -62,6 +62,12 @@ std::string internal_url_parse(LastUrl& last, Text text, Text base_text) {
     return last.url->href();
 }
 
+/// What is wrong with a JSON text: the first line of the message, without the surroundings.
+std::string first_line(std::string message) {
+    message.resize(std::min(message.find('\n'), message.size()));
+    return message;
+}
+
 // --- Lists of names and values, as JSON arrays of two texts each
 
 std::string internal_url_form_parse(Text text) {
@@ -74,9 +80,9 @@ std::string internal_url_form_parse(Text text) {
 
 ThrowOr<std::string> internal_url_form_serialize(Agent& agent, Text text) {
     const auto json = parse_json(text);
-    if (!json) return agent.throw_type_error(json.error());
+    if (!json) return agent.throw_type_error(first_line(json.error()));
     const auto refuse = [&] {
-        return agent.throw_type_error(describe({"expected a list of pairs of strings", text.size()}, text));
+        return agent.throw_type_error(first_line(describe({"expected a list of pairs of strings", text.size()}, text)));
     };
     const auto* const list = json->as<JsonValue::Array>();
     if (!list) return refuse();
@@ -109,26 +115,34 @@ std::optional<std::string> text_member(const JsonValue& object, std::string_view
     const auto* const text = member ? member->as<std::string>() : nullptr;
     return text ? std::optional(*text) : std::nullopt;
 }
+/// A UrlPatternInit; none when a member is no string.
+std::optional<UrlPatternInit> read_pattern_init(const JsonValue& object) {
+    UrlPatternInit init;
+    bool valid = object.as<JsonValue::Object>() != nullptr;
+    const auto read = [&](std::string_view name, std::optional<std::string>& place) {
+        const JsonValue* const member = object.find(name);
+        place = text_member(object, name);
+        valid &= !member || place || member->as<std::nullptr_t>();
+    };
+    for (std::size_t i = 0; i < UrlComponentCount; ++i) read(url_component_names[i], init.components[i]);
+    read("baseURL", init.base_url);
+    return valid ? std::optional(std::move(init)) : std::nullopt;
+}
 
 /// Reads {input, baseURL, ignoreCase}, or says what is wrong with it.
 std::expected<PatternInput, std::string> read_pattern_input(const std::string& text) {
     const auto json = parse_json(text);
-    if (!json) return std::unexpected(json.error());
+    if (!json) return std::unexpected(first_line(json.error()));
     const auto fault = [&](std::string_view description) {
-        return std::unexpected(describe({description, text.size()}, text));
+        return std::unexpected(first_line(describe({description, text.size()}, text)));
     };
     const JsonValue* const input = json->find("input");
     if (!input) return fault("missing field `input`");
     PatternInput result{.input = {}, .base_url = text_member(*json, "baseURL")};
     if (const auto* const whole = input->as<std::string>()) {
         result.input = *whole;
-    } else if (input->as<JsonValue::Object>()) {
-        UrlPatternInit init;
-        for (std::size_t i = 0; i < UrlComponentCount; ++i) {
-            init.components[i] = text_member(*input, url_component_names[i]);
-        }
-        init.base_url = text_member(*input, "baseURL");
-        result.input = std::move(init);
+    } else if (auto init = read_pattern_init(*input)) {
+        result.input = *std::move(init);
     } else {
         return fault("data did not match any variant of untagged enum StringOrInit");
     }

@@ -223,7 +223,7 @@ class URL {
     get searchParams() {
         const href = getHref(this);
         if (!this.#searchParams) {
-            this.#searchParams = new URLSearchParams(ops.internal_url_get_search(href));
+            this.#searchParams = new URLSearchParams(`?${ops.internal_url_get_search(href)}`);
             const state = stateOf(this.#searchParams);
             state.update = () => { this.#href = ops.internal_url_set_search(this.#href, serializeList(state.list)); };
         }

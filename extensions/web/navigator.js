@@ -40,25 +40,27 @@ class NavigatorUAData {
   toJSON() { return { brands: this.brands, mobile: this.mobile, platform: this.platform }; }
 }
 
-globalThis.navigator = globalThis.clientInformation = {
-  get userAgent() { return agent(); },
-  get appCodeName() { return "Mozilla"; },
-  get appName() { return "Netscape"; },
+class QuillmereNavigator {
+  get userAgent() { return agent(); }
+  get appCodeName() { return "Mozilla"; }
+  get appName() { return "Netscape"; }
   get appVersion() {
     const at = agent().indexOf("Mozilla/");
     return at < 0 ? "5.0 (Unknown)" : agent().slice(at + 8);
-  },
+  }
   get platform() {
     return pick([["Windows NT", "Win32"], ["Macintosh", "MacIntel"], ["Linux x86_64", "Linux x86_64"], ["Linux aarch64", "Linux aarch64"], ["Linux", "Linux"]], "Unknown");
-  },
-  get product() { return "Gecko"; },
-  get productSub() { return "20030107"; },
-  get vendor() { return "Apple Computer, Inc."; },
-  get vendorSub() { return ""; },
-  get userAgentData() { return new NavigatorUAData(); },
+  }
+  get product() { return "Gecko"; }
+  get productSub() { return "20030107"; }
+  get vendor() { return "Apple Computer, Inc."; }
+  get vendorSub() { return ""; }
+  get userAgentData() { return new NavigatorUAData(); }
   getBattery() {
     return typeof globalThis._getBattery === "function"
       ? globalThis._getBattery()
       : Promise.reject(new Error("BatteryManager is not available"));
-  },
-};
+  }
+}
+
+globalThis.navigator = globalThis.clientInformation = new QuillmereNavigator();

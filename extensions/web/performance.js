@@ -36,9 +36,9 @@ const clear = (entryType, name) => {
   entries = entries.filter(entry => entry.entryType !== entryType || (name !== undefined && entry.name !== name));
 };
 
-globalThis.performance = {
-  now() { return internal_performance_now(); },
-  get timeOrigin() { return internal_performance_time_origin(); },
+class QuillmerePerformance {
+  now() { return internal_performance_now(); }
+  get timeOrigin() { return internal_performance_time_origin(); }
 
   mark(name, options) {
     checkName("Mark", name);
@@ -46,7 +46,7 @@ globalThis.performance = {
     const mark = add(name, "mark", options?.startTime ?? this.now(), 0, options?.detail);
     newestMarks.set(name, mark);
     return mark;
-  },
+  }
 
   measure(name, startOrOptions, endMark) {
     checkName("Measure", name);
@@ -70,23 +70,25 @@ globalThis.performance = {
       from = to - duration;
     }
     return add(name, "measure", from, to - from, detail);
-  },
+  }
 
   clearMarks(name) {
     clear("mark", name);
     if (name === undefined) newestMarks.clear();
     else newestMarks.delete(name);
-  },
-  clearMeasures(name) { clear("measure", name); },
+  }
+  clearMeasures(name) { clear("measure", name); }
 
-  getEntries() { return [...entries]; },
+  getEntries() { return [...entries]; }
   getEntriesByType(type) {
     if (typeof type !== "string") throw new TypeError("Entry type must be a string");
     return entries.filter(entry => entry.entryType === type);
-  },
+  }
   getEntriesByName(name, type) {
     if (typeof name !== "string") throw new TypeError("Entry name must be a string");
     return entries.filter(entry => entry.name === name && (type === undefined || entry.entryType === type));
-  },
-  toJSON() { return { timeOrigin: this.timeOrigin }; },
-};
+  }
+  toJSON() { return { timeOrigin: this.timeOrigin }; }
+}
+
+globalThis.performance = new QuillmerePerformance();

@@ -45,6 +45,7 @@ for (const [text, part, value, wanted] of [
     changed[part] = value;
     assertEqual(changed.href, wanted, `${text} ${part} = ${value}`);
 }
+assertEqual(new URL("a:b??c=d").searchParams.get("?c"), "d");
 assertEqual(new URL("data:text #x").href, "data:text%20#x");
 for (const text of ["data:text", "file:///a", "blob:https://a.test/b"]) assertEqual(new URL(text).origin, "", text);
 
