@@ -16,6 +16,7 @@
 #include <mutex>
 #include <thread>
 
+#include "engine/builtins/json/json.h"
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/module.h"
 #include "engine/execution/script.h"
@@ -50,11 +51,8 @@ public:
         if (const auto known = modules_.find(path); known != modules_.end()) return known->second;
         std::ifstream stream(path, std::ios::binary);
         if (!stream || !std::filesystem::is_regular_file(path)) return agent.throw_type_error("cannot read " + path);
-        std::shared_ptr<const syntax::ParsedSource> parsed =
-            syntax::parse(std::string{std::istreambuf_iterator<char>(stream), {}}, {.goal = syntax::Goal::Module});
-        if (!parsed->diagnostics.empty())
-            return agent.throw_error(ErrorType::SyntaxError, parsed->diagnostics.front().message);
-        const ModuleIndex module = create_module(agent, std::move(parsed), path, realm_index(agent));
+        const std::string text{std::istreambuf_iterator<char>(stream), {}};
+        const ModuleIndex module = TRY(make_module(agent, path, text));
         modules_.emplace(path, module);
         return module;
     }
@@ -84,6 +82,13 @@ public:
     }
 
 private:
+    static ThrowOr<ModuleIndex> make_module(Agent& agent, const std::string& path, const std::string& text) {
+        if (path.ends_with(".json"))
+            return create_json_module(agent, TRY(parse_json(agent, text)), path, realm_index(agent));
+        std::shared_ptr<const syntax::ParsedSource> parsed = syntax::parse(text, {.goal = syntax::Goal::Module});
+        if (parsed->diagnostics.empty()) return create_module(agent, std::move(parsed), path, realm_index(agent));
+        return agent.throw_error(ErrorType::SyntaxError, parsed->diagnostics.front().message);
+    }
     /// Waits for the next job; false: there will be none.
     bool await_job(Agent& agent) {
         for (;;) {

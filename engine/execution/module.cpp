@@ -191,15 +191,18 @@ ResolvedBinding resolve(const Agent& agent, ModuleIndex module, std::string_view
         if (!found->imported) return {ResolvedBinding::Found, module, 0};
         name = source.names.text(found->imported);
     }
-    if (name == "default") return {};
     ResolvedBinding answer;
+    if (source_of(agent, module).declares_type(name)) answer.kind = ResolvedBinding::Type;
+    if (name == "default") return answer;
     const SourceTextModuleRecord& record = agent.heap[module];
     for (const std::uint32_t request : record.star_exports) {
         const ResolvedBinding binding = resolve(agent, record.loaded_modules[request], name, visited);
-        if (binding.kind == ResolvedBinding::Missing) continue;
         if (binding.kind == ResolvedBinding::Ambiguous) return binding;
-        if (answer.kind == ResolvedBinding::Found && answer != binding) return {ResolvedBinding::Ambiguous, {}, 0};
-        answer = binding;
+        if (answer.kind != ResolvedBinding::Found) {
+            if (binding.kind != ResolvedBinding::Missing) answer = binding;
+        } else if (binding.kind == ResolvedBinding::Found && answer != binding) {
+            return {ResolvedBinding::Ambiguous, {}, 0};
+        }
     }
     return answer;
 }

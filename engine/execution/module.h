@@ -100,7 +100,8 @@ const std::string& module_name(const Agent& agent, ModuleIndex module);
 
 /// 16.2.1.7.2.2 ResolveExport: where a name's variable is
 struct ResolvedBinding {
-    enum Kind : std::uint8_t { Missing, Ambiguous, Found } kind = Missing;
+    /// Type: only a TypeScript type has the name. What imports or exports it says nothing to the engine.
+    enum Kind : std::uint8_t { Missing, Ambiguous, Found, Type } kind = Missing;
     ModuleIndex module;
     std::uint32_t slot = 0;  // of its environment; 0: the module's namespace
 

@@ -90,12 +90,11 @@ private:
     Index<SourceCodeHeapData> source_index(ModuleIndex module) { return agent_.heap[record(module).program].source; }
     const ParsedSource& source(ModuleIndex module) { return *agent_.heap[source_index(module)].parsed; }
 
-    /// The environment is there before any import refers to it, also in a cycle.
+    /// In a cycle an import may refer to a module that is not visited yet. A failed link leaves the environment, too.
     void make_environment(ModuleIndex module) {
         const ScopeId id = source(module).program->scope;
         const Scope& scope = source(module).scopes[id];
-        record(module).environment = {};
-        if (!scope.enters_environment()) return;
+        if (record(module).environment || !scope.enters_environment()) return;
         const Slots made = agent_.heap.make_slots(first_variable(scope.named) + scope.environment_slots);
         Value* slots = agent_.heap.slots[made];
         slots[0] = Value(environment_header({}, scope.named ? EnvironmentKind::Named : EnvironmentKind::Plain));
@@ -116,7 +115,8 @@ private:
         for (const ExportEntry& entry : record(module).exports) {
             if (entry.local) continue;
             const ResolvedBinding binding = ResolveExport(agent_, module, names.names.text(entry.exported));
-            if (binding.kind != ResolvedBinding::Found) return fail(module, entry.span, "ambiguous imports");
+            const bool found = binding.kind == ResolvedBinding::Found || binding.kind == ResolvedBinding::Type;
+            if (!found) return fail(module, entry.span, "ambiguous imports");
         }
         for (const ImportEntry& entry : record(module).imports) {
             const ModuleIndex from = record(module).loaded_modules[entry.request];
@@ -125,6 +125,7 @@ private:
                 continue;
             }
             const ResolvedBinding binding = ResolveExport(agent_, from, names.names.text(entry.imported));
+            if (binding.kind == ResolvedBinding::Type && !names.symbols[entry.local].first_reference) continue;
             if (binding.kind != ResolvedBinding::Found)
                 return fail(module, entry.span, "resolution is null or ambiguous");
             set(module, entry.local, Value(reference_to(binding)));
@@ -148,7 +149,10 @@ private:
     }
 
     Word reference_to(const ResolvedBinding& binding) {
-        if (binding.slot) return import_reference(record(binding.module).environment, binding.slot);
+        if (binding.slot) {
+            make_environment(binding.module);
+            return import_reference(record(binding.module).environment, binding.slot);
+        }
         // A namespace is no variable of its module: it gets one of its own.
         const Slots box = agent_.heap.make_slots(2);
         const Object name_space = GetModuleNamespace(agent_, binding.module);

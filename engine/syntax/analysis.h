@@ -80,6 +80,7 @@ private:
     void field(ClassElement& element);
     void module_item(Node* item);
     bool is_type(NameId name) const;
+    void add_type(NameId name);
     void drop_type_imports(List<Statement*> body);
     void export_name(NameId exported, Span span);
 

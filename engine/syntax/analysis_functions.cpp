@@ -174,6 +174,10 @@ bool Analyser::is_type(NameId name) const {
     return !innermost_[name] && std::ranges::binary_search(source_.declared_types, name);
 }
 
+void Analyser::add_type(NameId name) {
+    source_.declared_types.insert(std::ranges::lower_bound(source_.declared_types, name), name);
+}
+
 /// TypeScript: an import that is only mentioned in types may not exist at run time.
 void Analyser::drop_type_imports(List<Statement*> body) {
     const auto is_used = [&](const ImportSpecifier& specifier) {
@@ -205,7 +209,11 @@ void Analyser::module_item(Node* item) {
         case Kind::ExportList: {
             ExportList& list = item->as<ExportList>();
             if (!list.source) {
-                keep(list.specifiers, [&](const ExportSpecifier& specifier) { return !is_type(specifier.local); });
+                keep(list.specifiers, [&](const ExportSpecifier& specifier) {
+                    const bool type = is_type(specifier.local);
+                    if (type && specifier.exported != specifier.local) add_type(specifier.exported);
+                    return !type;
+                });
             }
             for (const ExportSpecifier& specifier : list.specifiers) {
                 export_name(specifier.exported, specifier.span);
@@ -241,7 +249,7 @@ void Analyser::module_item(Node* item) {
             if (exported.value->kind == Kind::Identifier && is_type(exported.value->as<Identifier>().name)) {
                 symbols_[exported.binding->symbol].scope = 0;
                 item->kind = Kind::Empty;
-                return;
+                return add_type(name_default);
             }
             export_name(name_default, item->span);
             if (exported.value->kind == Kind::FunctionDeclaration) {

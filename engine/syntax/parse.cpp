@@ -1,5 +1,7 @@
 #include "engine/syntax/parse.h"
 
+#include <algorithm>
+
 #include "engine/syntax/parser.h"
 
 namespace quor::syntax {
@@ -21,6 +23,10 @@ std::unique_ptr<ParsedSource> parse(std::string_view text, const ParseOptions& o
     Parser(*source, options).parse_program(text.size());
     if (source->diagnostics.empty()) analyse_scopes(*source, options);
     return source;
+}
+
+bool ParsedSource::declares_type(std::string_view name) const {
+    return std::ranges::any_of(declared_types, [&](NameId type) { return names.text(type) == name; });
 }
 
 std::uint32_t ParsedSource::hops(ScopeId from, SymbolId symbol) const {

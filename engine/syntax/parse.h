@@ -53,6 +53,7 @@ struct ParsedSource {
     std::vector<Diagnostic> diagnostics;        // empty: the source may run
     // TypeScript: imports that only types mention vanish, and so do exports of types.
     std::vector<NameId> mentioned_types, declared_types;
+    bool declares_type(std::string_view name) const;
 
     /// How many environments lie between a name and its binding (Home::Environment, Home::Module).
     std::uint32_t hops(const Identifier& name) const { return hops(name.scope, name.symbol); }

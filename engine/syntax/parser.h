@@ -157,6 +157,7 @@ private:
         bool super_property = false, super_call = false, new_target = false, arguments = true;
         bool in_parameters = false, in_loop = false, in_switch = false;
         std::uint32_t first_label = 0, first_binding = 0;
+        std::uint32_t body = 0, block = 0;  // where the function's body and the innermost block begin
     };
 
     /// The inside of a function, from its parameters on.
@@ -379,11 +380,21 @@ private:
     /// In the braces of an import or export: eats `type X` (and its comma stays).
     bool try_type_specifier();
 
-    struct EnumMember;
+    struct EnumMember {
+        NameId owner;
+        std::uint32_t block;  // where the enum is declared: the same for all its parts
+        NameId name;
+        Span span;
+        Expression* value;
+        bool is_word = false;  // not a string, so that initialisers can name it
+        enum Type : std::uint8_t { Computed, Number, String } type = Computed;
+        double number = 0;  // of a constant Number
+    };
     Statement* parse_enum(std::uint32_t start);
-    bool parse_enum_members(std::vector<EnumMember>& members);
+    bool parse_enum_members(std::vector<EnumMember>& members, NameId owner, std::uint32_t block);
     void evaluate(EnumMember& member, std::span<const EnumMember> others) const;
-    List<Statement*> enum_body(const BindingIdentifier& name, std::span<const EnumMember> members, bool named);
+    List<Statement*> enum_body(const BindingIdentifier& name, std::uint32_t block, std::span<const EnumMember> members,
+                               bool named);
 
     // --- JSX (jsx.cpp)
 
@@ -447,7 +458,7 @@ private:
         std::string source, factory = "React.createElement", fragment = "React.Fragment";
         std::uint8_t used = 0;  // a bit for each JsxFunction
     } jsx_;
-    std::vector<std::pair<NameId, NameId>> enum_members_;  // the enum's name, the member's
+    std::vector<EnumMember> enum_members_;  // of all enums so far
     std::vector<NameId> exported_enums_;
     std::vector<Label> labels_;
     std::vector<BindingIdentifier*> bindings_;  // declared by patterns of the functions being parsed

@@ -81,8 +81,8 @@ Class* Parser::parse_class_rest(std::uint32_t start, BindingIdentifier* name) {
 void Parser::parse_class_element(Class& definition, Items<ClassElement*>& elements) {
     if (at(Token::At)) return void(fail(lexer_.current.span, "Decorators are not supported"));
     if (at(Token::Comma)) return void(fail(lexer_.current.span, "No comma stands between the elements of a class"));
-    if (typescript_ && at(Token::BracketOpen) && try_index_signature()) return;
     const Modifiers modifiers = typescript_ ? parse_class_modifiers() : Modifiers{eat_modifier(name_static)};
+    if (typescript_ && at(Token::BracketOpen) && try_index_signature()) return;
     const std::uint32_t start = position();
     ClassElement* element = source_.tree.make<ClassElement>(Node{.kind = Kind::ClassElement, .span = {start, start}},
                                                             ClassElement::Method, modifiers.is_static);

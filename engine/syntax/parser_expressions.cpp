@@ -3,6 +3,7 @@
 #include <array>
 
 #include "engine/syntax/parser.h"
+#include "engine/syntax/types.h"
 
 namespace quor::syntax {
 
@@ -259,6 +260,7 @@ Expression* Parser::parse_links(std::uint32_t start, Expression* object, bool ca
                 if (!calls) return fail(lexer_.current.span, "`new` cannot take an optional chain");
                 next();
                 chain = optional = true;
+                if (typescript_ && at(Token::Less)) skip_types(&Types::type_arguments);  // a?.<T>()
                 if (at(Token::ParenOpen)) {
                     object = parse_call(start, object, true);
                 } else if (at(Token::Backtick)) {

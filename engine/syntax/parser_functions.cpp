@@ -137,6 +137,7 @@ void Parser::parse_function_body(Function* function) {
     const std::uint32_t opened = position();
     expect(Token::BraceOpen);
     const InBrackets inside(*this);
+    context_.body = context_.block = opened;
     function->body = parse_body(Token::BraceClose);
     expect_close(Token::BraceClose, opened);
 }

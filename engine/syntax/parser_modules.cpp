@@ -23,6 +23,7 @@ Statement* Parser::parse_import() {
         if (Statement* statement = try_typescript_import(start)) return statement;
     }
     Items<ImportSpecifier> specifiers(*this);
+    bool types = false;  // among the specifiers: without others the import says nothing
     if (!at(Token::String)) {
         bool more_follows = true;
         if (at(Token::Identifier)) {
@@ -37,7 +38,9 @@ Statement* Parser::parse_import() {
             const std::uint32_t opened = position();
             expect(Token::BraceOpen);
             while (more(Token::BraceClose)) {
-                if (!(typescript_ && try_type_specifier())) {
+                if (typescript_ && try_type_specifier()) {
+                    types = true;
+                } else {
                     const Lexeme name = lexer_.current;
                     const NameId imported = parse_module_name();
                     BindingIdentifier* local = nullptr;
@@ -58,6 +61,7 @@ Statement* Parser::parse_import() {
     const NameId source = parse_module_source();
     const List<Attribute> attributes = parse_attributes();
     end_statement();
+    if (types && specifiers.empty()) return erased(start);
     return make<Import>(Kind::Import, start, source, attributes, specifiers.list());
 }
 
@@ -125,6 +129,7 @@ Statement* Parser::parse_export() {
 
 Statement* Parser::parse_export_default(std::uint32_t start) {
     next();
+    if (typescript_ && at_word(name_abstract) && lexer_.peek().token == Token::Class) next();
     const std::uint32_t value_start = position();
     Node* value;
     BindingIdentifier* binding;
@@ -151,9 +156,12 @@ Statement* Parser::parse_export_list(std::uint32_t start) {
     const std::uint32_t opened = position();
     next();
     Items<ExportSpecifier> specifiers(*this);
+    bool types = false;
     Lexeme no_local;  // the first name that only another module can have
     while (more(Token::BraceClose)) {
-        if (!(typescript_ && try_type_specifier())) {
+        if (typescript_ && try_type_specifier()) {
+            types = true;
+        } else {
             const Lexeme name = lexer_.current;
             const NameId local = parse_module_name();
             if (name.token != Token::Identifier && !no_local.span.end) no_local = name;
@@ -175,6 +183,7 @@ Statement* Parser::parse_export_list(std::uint32_t start) {
         for (const ExportSpecifier& specifier : specifiers.view()) check_name(specifier.local, specifier.span);
     }
     end_statement();
+    if (types && specifiers.empty()) return erased(start);
     return make<ExportList>(Kind::ExportList, start, source, attributes, specifiers.list());
 }
 

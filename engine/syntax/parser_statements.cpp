@@ -103,6 +103,7 @@ Statement* Parser::parse_expression_statement() {
 Block* Parser::parse_block() {
     const std::uint32_t start = position();
     expect(Token::BraceOpen);
+    const Temporarily block(context_.block, start);
     Items<Statement*> statements(*this);
     while (more(Token::BraceClose)) statements.add(parse_statement_item());
     expect_close(Token::BraceClose, start);
@@ -219,6 +220,7 @@ Statement* Parser::parse_switch() {
     const std::uint32_t opened = position();
     expect(Token::BraceOpen);
     const Temporarily in_switch(context_.in_switch, true);
+    const Temporarily block(context_.block, opened);
     Items<Case> cases(*this);
     bool has_default = false;
     while (more(Token::BraceClose)) {

@@ -84,6 +84,7 @@ bool Types::primary() {
             if (at(Token::Identifier)) mentioned_.push_back(lexer_.current.name);
             return at_name() && entity();
         case Token::Import: return import_type();
+        case Token::Const:  // behind `as`
         case Token::This:
         case Token::Null:
         case Token::Void:
@@ -123,7 +124,9 @@ bool Types::began_parameters(const Lexer::State& start) {
 }
 
 bool Types::entity() {
+    const NameId name = lexer_.current.name;
     lexer_.next();
+    if (name >= name_type_any && name <= name_type_unknown) return true;  // in `a as number < b` no arguments follow
     while (eat(Token::Dot)) {
         if (!at_name() && !at(Token::PrivateName)) return false;
         lexer_.next();

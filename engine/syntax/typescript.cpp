@@ -34,7 +34,7 @@ void Parser::skip_type_parameters() { skip_types(&Types::type_parameters); }
 
 void Parser::skip_type_operator() {
     next();
-    if (!eat(Token::Const)) skip_type();
+    skip_type();
 }
 
 /// `f<T>(x)`, `new Map<K, V>`, "tag<T>`...`", but not `a < b > c`: what follows decides.

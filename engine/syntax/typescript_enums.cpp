@@ -2,8 +2,8 @@
 //
 //     var E = ((E) => { E[E["A"] = 0] = "A"; E["B"] = "b"; return E; })(E || {});
 //
-// so that further parts add their members. Where an initialiser may name other members, they are constants of the
-// function too.
+// so that further parts add their members; in a block `let E = ...({})`, and `E = ...(E)` for further parts. Where an
+// initialiser may name other members, they are constants of the function too.
 
 #include <algorithm>
 #include <cmath>
@@ -11,15 +11,6 @@
 #include "engine/syntax/parser.h"
 
 namespace quor::syntax {
-
-struct Parser::EnumMember {
-    NameId name;
-    Span span;
-    Expression* value;
-    bool is_word = false;  // not a string, so that initialisers can name it
-    enum Type : std::uint8_t { Computed, Number, String } type = Computed;
-    double number = 0;  // of a constant Number
-};
 
 namespace {
 
@@ -55,13 +46,16 @@ bool is_arithmetic(Operator op) { return op >= Operator::Add && op <= Operator::
 void Parser::evaluate(EnumMember& member, std::span<const EnumMember> others) const {
     const Expression& value = *member.value;
     const auto part = [&](Expression* expression) {
-        EnumMember result{no_name, {}, expression};
+        EnumMember result{member.owner, member.block, no_name, {}, expression};
         evaluate(result, others);
         return result;
     };
-    const auto refer = [&](NameId name) {
-        const auto found = std::ranges::find(others, name, &EnumMember::name);
-        if (found != others.end()) member.type = found->type, member.number = found->number;
+    const auto refer = [&](NameId owner, NameId name) {
+        const auto is_it = [&](const EnumMember& other) { return other.owner == owner && other.name == name; };
+        const auto own = std::ranges::find_if(others, is_it);
+        if (own != others.end()) return void((member.type = own->type, member.number = own->number));
+        const auto found = std::ranges::find_if(enum_members_.rbegin(), enum_members_.rend(), is_it);
+        if (found != enum_members_.rend()) member.type = found->type, member.number = found->number;
     };
     switch (value.kind) {
         case Kind::NumberLiteral:
@@ -69,8 +63,12 @@ void Parser::evaluate(EnumMember& member, std::span<const EnumMember> others) co
             return;
         case Kind::StringLiteral:
         case Kind::Template: member.type = EnumMember::String; return;
-        case Kind::Identifier: return refer(value.as<Identifier>().name);
-        case Kind::Member: return refer(value.as<Member>().name);
+        case Kind::Identifier: return refer(member.owner, value.as<Identifier>().name);
+        case Kind::Member: {
+            const Expression& object = *value.as<Member>().object;
+            if (object.kind == Kind::Identifier) refer(object.as<Identifier>().name, value.as<Member>().name);
+            return;
+        }
         case Kind::Unary: {
             const EnumMember operand = part(value.as<Unary>().operand);
             const Operator op = value.as<Unary>().op;
@@ -105,29 +103,43 @@ void Parser::evaluate(EnumMember& member, std::span<const EnumMember> others) co
 Statement* Parser::parse_enum(std::uint32_t start) {
     next();
     BindingIdentifier* name = parse_binding_identifier();
+    const std::uint32_t block = context_.block;
+    const bool in_block = block != context_.body;
+    const bool again = in_block && std::ranges::any_of(enum_members_, [&](const EnumMember& member) {
+                           return member.block == block && member.owner == name->name;
+                       });
     Function* function = new_function(FunctionKind::Arrow, start);
     {
         const FunctionScope scope(*this, function);
         std::vector<EnumMember> members;
-        const bool named = parse_enum_members(members);
-        function->body = enum_body(*name, members, named);
+        const bool named = parse_enum_members(members, name->name, block);
+        function->body = enum_body(*name, block, members, named);
         Pattern* parameter = source_.tree.make<BindingIdentifier>(*name);
         function->parameters = source_.tree.copy(std::span<Pattern* const>(&parameter, 1));
         function->length = 1;
         function->span.end = lexer_.previous_end;
     }
     const auto identifier = [&] { return make_identifier(Kind::Identifier, name->name, name->span); };
-    Expression* so_far =
-        make<Logical>(Kind::Logical, start, Operator::Or, identifier(), make<Object>(Kind::Object, start));
+    Expression* so_far = identifier();
+    if (in_block && !again) so_far = make<Object>(Kind::Object, start);
+    if (!in_block) {
+        so_far = make<Logical>(Kind::Logical, start, Operator::Or, so_far, make<Object>(Kind::Object, start));
+    }
     Expression* callee = make<FunctionExpression>(Kind::FunctionExpression, start, function);
     callee->parenthesised = true;
     const List<Expression*> arguments = source_.tree.copy(std::span<Expression* const>(&so_far, 1));
     const Declarator declarator{name, make<Call>(Kind::Call, start, callee, arguments)};
-    return make<Variables>(Kind::Variables, start, Variables::Var, source_.tree.copy(std::span(&declarator, 1)));
+    if (again) {
+        Expression* assignment =
+            make<Assign>(Kind::Assign, start, Operator::None, identifier(), declarator.initialiser);
+        return make<ExpressionStatement>(Kind::ExpressionStatement, start, assignment);
+    }
+    return make<Variables>(Kind::Variables, start, in_block ? Variables::Let : Variables::Var,
+                           source_.tree.copy(std::span(&declarator, 1)));
 }
 
 /// Answers whether some initialiser may name other members.
-bool Parser::parse_enum_members(std::vector<EnumMember>& members) {
+bool Parser::parse_enum_members(std::vector<EnumMember>& members, NameId owner, std::uint32_t block) {
     const std::uint32_t opened = position();
     expect(Token::BraceOpen);
     double counter = 0;
@@ -142,7 +154,7 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members) {
             fail(span, "The name of an enum member is a name or a string");
             break;
         }
-        EnumMember member{key->as<StringLiteral>().text, span, nullptr, is_word};
+        EnumMember member{owner, block, key->as<StringLiteral>().text, span, nullptr, is_word};
         if (eat(Token::Assign)) {
             member.value = parse_assignment();
             evaluate(member, members);
@@ -161,7 +173,8 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members) {
     return named;
 }
 
-List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::span<const EnumMember> members, bool named) {
+List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::uint32_t block,
+                                   std::span<const EnumMember> members, bool named) {
     Items<Statement*> statements(*this);
     const auto text = [&](NameId text, Span span) { return make_at<StringLiteral>(Kind::StringLiteral, span, text); };
     const auto identifier = [&](NameId text, Span span) { return make_identifier(Kind::Identifier, text, span); };
@@ -175,9 +188,10 @@ List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::span<cons
             make_at<Variables>(Kind::Variables, span, Variables::Const, source_.tree.copy(std::span(&declarator, 1))));
     };
     if (named) {  // the members of the parts before
-        for (const auto& [owner, member] : enum_members_) {
-            const bool again = std::ranges::count(members, member, &EnumMember::name) || member == name.name;
-            if (owner == name.name && !again) constant(member, element(text(member, name.span), name.span), name.span);
+        for (const EnumMember& old : enum_members_) {
+            const bool same = old.owner == name.name && old.block == block && old.is_word;
+            if (!same || old.name == name.name || std::ranges::count(members, old.name, &EnumMember::name)) continue;
+            constant(old.name, element(text(old.name, name.span), name.span), name.span);
         }
     }
     for (const EnumMember& member : members) {
@@ -194,8 +208,8 @@ List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::span<cons
                 make_at<Assign>(Kind::Assign, span, Operator::None, element(assigned, span), text(member.name, span));
         }
         statements.add(make_at<ExpressionStatement>(Kind::ExpressionStatement, span, assigned));
-        if (member.is_word) enum_members_.emplace_back(name.name, member.name);
     }
+    enum_members_.insert(enum_members_.end(), members.begin(), members.end());
     statements.add(make_at<Return>(Kind::Return, name.span, identifier(name.name, name.span)));
     return statements.list();
 }

@@ -193,15 +193,12 @@ Statement* Parser::try_typescript_export(std::uint32_t start) {
             return erased(start);
         case Token::Import: next(); return try_typescript_import(start);
         case Token::Default:
-            if (behind.token != Token::Identifier) return nullptr;
-            if (behind.name == name_abstract) {  // parse_export_default reads on
+            if (behind.token == Token::Identifier && behind.name == name_interface) {
                 const Lexer::State state = lexer_.save();
                 next();
-                if (lexer_.peek().token != Token::Class) lexer_.restore(state);
-            } else if (behind.name == name_interface) {
-                const Lexer::State state = lexer_.save();
-                next();
+                source_.declared_types.push_back(name_default);
                 if (Statement* statement = try_typescript_statement()) return statement;
+                source_.declared_types.pop_back();
                 lexer_.restore(state);
             }
             return nullptr;

@@ -30,7 +30,7 @@ def read_test(path):
         block = re.search(rf"^{key}:\n((?:[ \t]+-.*\n?)+)", meta, re.M)
         return re.findall(r"- *(\S+)", block.group(1)) if block else []
 
-    negative = re.search(r"^negative:\n(?:[ \t]+.*\n)*?[ \t]+type: *(\w+)", meta, re.M)
+    negative = re.search(r"^negative: *\n(?:[ \t]+.*\n)*?[ \t]+type: *(\w+)", meta, re.M)
     return Test(path, text, set(items("flags")), items("features"), items("includes"), negative and negative.group(1))
 
 

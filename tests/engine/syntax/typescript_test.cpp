@@ -60,6 +60,9 @@ TEST(TypeScript, LeavesPlainJavaScript) {
          "class A extends B {\n    constructor(a) {\n        super();\n    }\n    \"x\" = 1;\n    static \"z\";\n    "
          "get \"v\"() {\n"
          "        return this.x;\n    }\n}"},
+        {"export default abstract class { static readonly [k: string]: any }", "export default class {\n}"},
+        {"a?.<T>(b); a as number < b; <const>[a]", "a?.(b);\na < b;\n[a];"},
+        {"import { type A } from 'a'; export { type B } from 'b'", ""},
         {"type = 1; type\nA = 2; namespace; declare\nlet a; abstract",
          "type = 1;\ntype;\nA = 2;\nnamespace;\ndeclare;\nlet a;\nabstract;"},
         {"export enum E { A, B = 'b', C = 5, 'd-e' }",
