@@ -69,6 +69,21 @@ namespace quor {
         result = frame->result;                      \
     } while (false)
 
+/// Compares with <, <=, > or >=, and hands the answer to DECIDE, which goes on elsewhere.
+#define COMPARE(compare, left_operand, right_operand, DECIDE)                                                 \
+    do {                                                                                                      \
+        const Value left = left_operand, right = right_operand;                                               \
+        if (left.is_integer() && right.is_integer()) [[likely]]                                               \
+            DECIDE(compare(static_cast<std::int64_t>(left.bits()), static_cast<std::int64_t>(right.bits()))); \
+        double a, b;                                                                                          \
+        if (read_numbers(left, right, a, b)) DECIDE(compare(a, b));                                           \
+        SAVE();                                                                                               \
+        const Answer answer = compare.slow(agent, left, right, gc);                                           \
+        if (answer == Answer::Threw) [[unlikely]]                                                             \
+            goto throwing;                                                                                    \
+        DECIDE(answer == Answer::True);                                                                       \
+    } while (false)
+
 ThrowOr<> run(Agent& agent, Value result, Gc gc) {
     static const void* const labels[] = {
 #define OP(name, ...) &&name,

@@ -185,9 +185,6 @@ Answer less_equal_slow(Agent& agent, Value left, Value right, Gc gc) {
 Answer greater_equal_slow(Agent& agent, Value left, Value right, Gc gc) {
     return compare(agent, left, right, true, gc, true, true);
 }
-Answer strictly_equal_full(Agent& agent, Value left, Value right, Gc) {
-    return Answer(IsStrictlyEqual(agent.heap, left, right));
-}
 ThrowOr<> loosely_equal(Agent& agent, Value left, Value right, Gc gc) {
     return boolean(TRY(IsLooselyEqual(agent, left, right, gc)));
 }

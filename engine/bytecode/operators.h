@@ -1,16 +1,14 @@
 #pragma once
 
-// The operators' fast paths: both integers first, then other inline numbers. Word 0 asks for the full operation.
+// The operators' fast paths: both integers first, then other inline numbers. Where they answer false, the full
+// operation is asked.
 
 #include "engine/values/compare.h"
 #include "engine/values/number.h"
 
 namespace quor {
 
-/// Whether two Values are InlineFractions, in one test.
-[[gnu::always_inline]] inline bool are_fractions(Value left, Value right) {
-    return Value::from_bits(left.bits() & right.bits()).is_inline_fraction();
-}
+enum class Answer : std::uint8_t { False, True, Threw };
 
 /// The number of a Value that is an Integer or an InlineFraction.
 [[gnu::always_inline]] inline bool read_number(Value value, double& number) {
@@ -23,20 +21,25 @@ namespace quor {
     }
     return true;
 }
-
-/// The Integer with these bits, when it is one.
-[[gnu::always_inline]] inline Value checked_integer(std::int64_t bits) {
-    constexpr std::uint64_t limit = std::uint64_t(Value::max_integer) << 8;
-    if (static_cast<std::uint64_t>(bits) + limit > 2 * limit + 8) [[unlikely]]
-        return {};
-    return Value::from_bits(static_cast<std::uint64_t>(bits));
+[[gnu::always_inline]] inline bool read_numbers(Value left, Value right, double& a, double& b) {
+    if (left.is_inline_fraction() && right.is_inline_fraction()) [[likely]] {
+        a = left.as_inline_fraction(), b = right.as_inline_fraction();
+        return true;
+    }
+    return read_number(left, a) && read_number(right, b);
 }
 
-constexpr std::int64_t integer_tag = std::int64_t(Tag::Integer);
+/// Whether the bits, whose tag says Integer, hold one that is in the range of Integers: then the upper three are alike.
+[[gnu::always_inline]] inline bool in_range(std::int64_t bits) {
+    return static_cast<std::uint32_t>((bits >> 61) + 1) <= 1;
+}
+
+constexpr std::uint64_t integer_tag = std::uint64_t(Tag::Integer);
 
 struct AddOperator {
-    [[gnu::always_inline]] static Value integers(Value left, Value right) {
-        return checked_integer(static_cast<std::int64_t>(left.bits() + right.bits()) - integer_tag);
+    [[gnu::always_inline]] static bool integers(Value left, Value right, Value& value) {
+        value = Value::from_bits(left.bits() + right.bits() - integer_tag);
+        return in_range(static_cast<std::int64_t>(value.bits()));
     }
     static double numbers(double left, double right) { return left + right; }
     /// value + 1, after ToNumeric
@@ -44,8 +47,9 @@ struct AddOperator {
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct SubtractOperator {
-    [[gnu::always_inline]] static Value integers(Value left, Value right) {
-        return checked_integer(static_cast<std::int64_t>(left.bits() - right.bits()) + integer_tag);
+    [[gnu::always_inline]] static bool integers(Value left, Value right, Value& value) {
+        value = Value::from_bits(left.bits() - right.bits() + integer_tag);
+        return in_range(static_cast<std::int64_t>(value.bits()));
     }
     static double numbers(double left, double right) { return left - right; }
     /// value - 1, after ToNumeric
@@ -53,97 +57,104 @@ struct SubtractOperator {
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct MultiplyOperator {
-    [[gnu::always_inline]] static Value integers(Value left, Value right) {
+    [[gnu::always_inline]] static bool integers(Value left, Value right, Value& value) {
         std::int64_t bits;
-        if (__builtin_mul_overflow(static_cast<std::int64_t>(left.bits()) - integer_tag, right.as_integer(), &bits))
-            return {};
+        if (__builtin_mul_overflow(static_cast<std::int64_t>(left.bits() - integer_tag), right.as_integer(), &bits))
+            return false;
+        value = Value::from_bits(static_cast<std::uint64_t>(bits) + integer_tag);
         if (bits == 0) [[unlikely]]  // -0?
-            return (left.bits() | right.bits()) >> 63 ? Value() : Value::integer(0);
-        return checked_integer(bits + integer_tag);
+            return (left.bits() | right.bits()) >> 63 == 0;
+        return in_range(bits);
     }
     static double numbers(double left, double right) { return left * right; }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct DivideOperator {
-    [[gnu::always_inline]] static Value integers(Value left, Value right) {
-        return Value::inline_number(static_cast<double>(left.as_integer()) / static_cast<double>(right.as_integer()));
+    [[gnu::always_inline]] static bool integers(Value left, Value right, Value& value) {
+        value = Value::inline_number(static_cast<double>(left.as_integer()) / static_cast<double>(right.as_integer()));
+        return bool(value);
     }
     static double numbers(double left, double right) { return left / right; }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct RemainderOperator {
-    [[gnu::always_inline]] static Value integers(Value left, Value right) {
+    [[gnu::always_inline]] static bool integers(Value left, Value right, Value& value) {
         const auto a = static_cast<std::uint64_t>(left.as_integer()),
                    b = static_cast<std::uint64_t>(right.as_integer());
         if ((a | b) >> 32 || b == 0) [[unlikely]]
-            return {};
-        return Value::integer(static_cast<std::uint32_t>(a) % static_cast<std::uint32_t>(b));
+            return false;
+        value = Value::integer(static_cast<std::uint32_t>(a) % static_cast<std::uint32_t>(b));
+        return true;
     }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct ExponentiateOperator {
-    static Value integers(Value, Value) { return {}; }
+    static bool integers(Value, Value, Value&) { return false; }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 
 /// The low 32 bits of an Integer.
 constexpr std::int32_t low(Value integer) { return static_cast<std::int32_t>(integer.bits() >> 8); }
 
+// These calculate with the low 32 bits of both.
 struct ShiftLeftOperator {
-    static Value integers(Value left, Value right) {
-        return Value::integer(static_cast<std::int32_t>(static_cast<std::uint32_t>(low(left)) << (low(right) & 31)));
+    static std::int32_t bits(std::int32_t a, std::int32_t b) {
+        return static_cast<std::int32_t>(static_cast<std::uint32_t>(a) << (b & 31));
     }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct ShiftRightOperator {
-    static Value integers(Value left, Value right) { return Value::integer(low(left) >> (low(right) & 31)); }
+    static std::int32_t bits(std::int32_t a, std::int32_t b) { return a >> (b & 31); }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct ShiftRightZeroFillOperator {
-    static Value integers(Value left, Value right) {
-        return Value::integer(static_cast<std::uint32_t>(low(left)) >> (low(right) & 31));
-    }
+    static std::uint32_t bits(std::int32_t a, std::int32_t b) { return static_cast<std::uint32_t>(a) >> (b & 31); }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct BitwiseAndOperator {
-    static Value integers(Value left, Value right) { return Value::integer(low(left) & low(right)); }
+    static std::int32_t bits(std::int32_t a, std::int32_t b) { return a & b; }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct BitwiseOrOperator {
-    static Value integers(Value left, Value right) { return Value::integer(low(left) | low(right)); }
+    static std::int32_t bits(std::int32_t a, std::int32_t b) { return a | b; }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 struct BitwiseXorOperator {
-    static Value integers(Value left, Value right) { return Value::integer(low(left) ^ low(right)); }
+    static std::int32_t bits(std::int32_t a, std::int32_t b) { return a ^ b; }
     static ThrowOr<> slow(Agent& agent, Value left, Value right, Gc gc);
 };
 
+/// Calculates with inline numbers.
 template <class Operator>
-[[gnu::always_inline]] inline Value fast(Value left, Value right) {
-    if (left.is_integer() && right.is_integer()) [[likely]]
-        return Operator::integers(left, right);
-    if constexpr (requires { Operator::numbers(0.0, 0.0); }) {
-        if (are_fractions(left, right)) [[likely]]
-            return Value::inline_number(Operator::numbers(left.as_inline_fraction(), right.as_inline_fraction()));
-        double a, b;
-        if (read_number(left, a) && read_number(right, b)) return Value::inline_number(Operator::numbers(a, b));
+[[gnu::always_inline]] inline bool calculate(Value left, Value right, Value& value) {
+    if (left.is_integer() && right.is_integer()) [[likely]] {
+        if constexpr (requires { Operator::bits(0, 0); }) {
+            value = Value::integer(Operator::bits(low(left), low(right)));
+            return true;
+        } else {
+            if (Operator::integers(left, right, value)) [[likely]]
+                return true;
+            return false;
+        }
     }
-    return {};
+    if constexpr (requires { Operator::numbers(0.0, 0.0); }) {
+        double a, b;
+        if (!read_numbers(left, right, a, b)) return false;
+        const double number = Operator::numbers(a, b);
+        if (Value::plain_fraction(number, value)) [[likely]]
+            return true;
+        value = Value::other_number(number);
+        return bool(value);
+    }
+    return false;
 }
 
-// --- Comparisons
-
-enum class Answer : std::uint8_t { False, True, Unknown, Threw };
-
-template <class Compare, auto full>
+/// A comparison: of two numbers, and in full.
+template <class Compare, Answer (*full)(Agent&, Value, Value, Gc)>
 struct Comparison {
-    [[gnu::always_inline]] Answer operator()(Value left, Value right) const {
-        if (left.is_integer() && right.is_integer()) [[likely]]
-            return Answer(Compare()(static_cast<std::int64_t>(left.bits()), static_cast<std::int64_t>(right.bits())));
-        if (are_fractions(left, right)) return Answer(Compare()(left.as_inline_fraction(), right.as_inline_fraction()));
-        double a, b;
-        if (read_number(left, a) && read_number(right, b)) return Answer(Compare()(a, b));
-        return Answer::Unknown;
+    template <class Number>
+    bool operator()(Number left, Number right) const {
+        return Compare()(left, right);
     }
     static Answer slow(Agent& agent, Value left, Value right, Gc gc) { return full(agent, left, right, gc); }
 };
@@ -151,26 +162,10 @@ Answer less_than_slow(Agent& agent, Value left, Value right, Gc gc);
 Answer less_equal_slow(Agent& agent, Value left, Value right, Gc gc);
 Answer greater_than_slow(Agent& agent, Value left, Value right, Gc gc);
 Answer greater_equal_slow(Agent& agent, Value left, Value right, Gc gc);
-Answer strictly_equal_full(Agent& agent, Value left, Value right, Gc gc);
 
 inline constexpr Comparison<std::less<>, less_than_slow> less_than;
 inline constexpr Comparison<std::less_equal<>, less_equal_slow> less_equal;
 inline constexpr Comparison<std::greater<>, greater_than_slow> greater_than;
 inline constexpr Comparison<std::greater_equal<>, greater_equal_slow> greater_equal;
-
-/// Numbers other than SmallF64 and records, short texts, objects, booleans and the like: equal words are equal values.
-struct StrictEquality {
-    [[gnu::always_inline]] Answer operator()(Value left, Value right) const {
-        if (left.bits() == right.bits() && left.tag() != Tag::SmallF64) return Answer::True;
-        if (left.is_integer() || left.is_object()) {
-            if (right.is_integer() || right.is_object()) return Answer::False;
-        }
-        return Answer::Unknown;
-    }
-    static Answer slow(Agent& agent, Value left, Value right, Gc gc) {
-        return strictly_equal_full(agent, left, right, gc);
-    }
-};
-inline constexpr StrictEquality strictly_equal;
 
 }

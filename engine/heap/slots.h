@@ -16,7 +16,7 @@ public:
     constexpr explicit Slots(std::uint32_t word) : word_(word) {}
     constexpr std::uint32_t number() const { return word_; }
     constexpr std::uint32_t size_class() const { return word_ >> 28; }
-    constexpr bool is_large() const { return size_class() == 15; }
+    constexpr bool is_large() const { return word_ >= 15u << 28; }
     constexpr explicit operator bool() const { return word_ != 0; }
     friend constexpr bool operator==(Slots, Slots) = default;
 

@@ -21,7 +21,8 @@ bool strictly_equal_slow(const Heap& heap, Value left, Value right);
 inline bool IsStrictlyEqual(const Heap& heap, Value left, Value right) {
     if (left.bits() == right.bits())
         return !(left.tag() == Tag::SmallF64 && left.as_inline_number() != left.as_inline_number());
-    return strictly_equal_slow(heap, left, right);
+    if (left.is_integer() && right.is_integer()) return false;
+    return left.has_twins() && right.has_twins() && strictly_equal_slow(heap, left, right);
 }
 /// 7.2.14 IsLooselyEqual
 ThrowOr<bool> IsLooselyEqual(Agent& agent, Value left, Value right, Gc gc);

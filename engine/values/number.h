@@ -26,8 +26,7 @@ inline Value make_number(Heap& heap, double number) {
     return Value(heap.make(NumberHeapData{number}).word());
 }
 inline Value make_number(Heap& heap, std::int64_t number) {
-    if (std::uint64_t(number + Value::max_integer) <= std::uint64_t{2 * Value::max_integer})
-        return Value::integer(number);
+    if (Value::holds(number)) return Value::integer(number);
     return make_number(heap, static_cast<double>(number));
 }
 inline Value make_number(Heap&, std::int32_t number) { return Value::integer(number); }

@@ -283,8 +283,8 @@ std::optional<std::int64_t> parse_integer_key(std::string_view text) {
         if (digit < '0' || digit > '9') return std::nullopt;
         value = value * 10 + (digit - '0');
     }
-    if (value > Value::max_integer) return std::nullopt;
-    return negative ? -value : value;
+    if (negative) value = -value;
+    return Value::holds(value) ? std::optional(value) : std::nullopt;
 }
 
 PropertyKey to_key(Heap& heap, const String& string) {

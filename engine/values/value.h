@@ -23,8 +23,9 @@ enum class Tag : std::uint8_t {
     SmallBigInt = 11,
 #define TAG(number, Name, pool, prototype) Name = number,
 #include "engine/heap/kinds.def"
-    Environment = 128,     // no record: slots of the store, see engine/execution/environment.h
-    InlineFraction = 192,  // to 255
+    Environment = 16,     // no record: slots of the store, see engine/execution/environment.h
+    InlineFraction = 96,  // to 159: the upper digits of the exponent
+    FirstObject = 160,
 };
 
 template <class Record>
@@ -55,8 +56,11 @@ protected:
 /// An ECMAScript value. `==` is identity of words: it decides equality only for objects, symbols, inline numbers,
 /// property keys and texts of up to 7 bytes. The language's comparisons are in engine/values/compare.h.
 ///
-/// Numbers have one encoding each, in this order: Integer (|v| < 2^53, not -0), InlineFraction (2^-255 <= |d| < 2^257),
-/// SmallF64 (low byte zero: -0, infinities, the one NaN), and a record for the rest.
+/// Numbers have one encoding each, in this order: Integer (-2^53 <= v < 2^53, not -0), InlineFraction (2^-255 <= |d| <
+/// 2^257), SmallF64 (low byte zero: -0, infinities, the one NaN), and a record for the rest.
+///
+/// An InlineFraction is the double itself, turned left by 9 bits: the upper digits of the exponent become the low byte,
+/// and no other kind has the tags that those of usual size give.
 class Value : public Word {
 public:
     constexpr Value() = default;
@@ -67,32 +71,20 @@ public:
     static constexpr Value integer(std::int64_t value) {
         return from_bits(static_cast<std::uint64_t>(value) << 8 | std::uint64_t(Tag::Integer));
     }
+    /// Encodes a double that is seen at once to be an InlineFraction.
+    static bool plain_fraction(double number, Value& value) {
+        // Nearly every fraction below 2^25 has digits among the lower 23 of the mantissa, where no integer of that size
+        // has any.
+        constexpr std::uint8_t range = (1023 + 25) / 8 - std::uint8_t(Tag::InlineFraction);
+        value = turned(number);
+        return value.distance(Tag::InlineFraction) < range && static_cast<std::uint32_t>(value.bits_) >> 9;
+    }
     /// A double whose encoding needs no record; word 0 when it does. Integers too.
     static Value inline_number(double number) {
-        // Most fractions have digits in the lower half of the mantissa, and below 2^20 no integer has: those need no
-        // further test.
-        const auto bits = std::bit_cast<std::uint64_t>(number);
-        constexpr std::uint64_t smallest = std::uint64_t{1023 - 255} << 53, range = std::uint64_t{255 + 20} << 53;
-        if ((bits << 1) - smallest < range && static_cast<std::uint32_t>(bits))
-            return from_bits(std::rotl(bits - turned_bias, 9));
-        const auto truncated = static_cast<std::int64_t>(number);  // cvttsd2si: anything out of range gives the minimum
-        if (static_cast<double>(truncated) == number &&
-            std::uint64_t(truncated + max_integer) <= std::uint64_t{2 * max_integer} &&
-            (truncated != 0 || !std::signbit(number))) {
-            return integer(truncated);
-        }
-        return inline_fraction(number);
+        Value value;
+        return plain_fraction(number, value) ? value : other_number(number);
     }
-    /// The same for a double that is known not to be an Integer.
-    static Value inline_fraction(double number) {
-        const std::uint64_t bits = std::bit_cast<std::uint64_t>(number);
-        const std::uint64_t turned = std::rotl(bits - fraction_bias, 9);
-        if ((turned & 0xC0) == 0) [[likely]]
-            return from_bits(turned | 0xC0);
-        if (number != number) return from_bits(0x7FF8000000000000 | std::uint64_t(Tag::SmallF64));
-        if ((bits & 0xFF) == 0) return from_bits(bits | std::uint64_t(Tag::SmallF64));
-        return {};
-    }
+    static Value other_number(double number);
 
     constexpr bool is_undefined() const { return bits_ == std::uint64_t(Tag::Undefined); }
     constexpr bool is_null() const { return bits_ == std::uint64_t(Tag::Null); }
@@ -101,24 +93,31 @@ public:
     constexpr bool is_string() const { return (bits_ & 0xFE) == 4; }
     constexpr bool is_symbol() const { return tag() == Tag::Symbol; }
     constexpr bool is_integer() const { return tag() == Tag::Integer; }
-    constexpr bool is_inline_fraction() const { return (bits_ & 0xC0) == 0xC0; }
-    constexpr bool is_number() const { return is_inline_fraction() || std::uint8_t(std::uint8_t(bits_) - 7) <= 2; }
+    constexpr bool is_inline_fraction() const { return distance(Tag::InlineFraction) < 64; }
+    constexpr bool is_number() const { return is_inline_fraction() || distance(Tag::Number) <= 2; }
     constexpr bool is_bigint() const { return (bits_ & 0xFE) == 10; }
-    constexpr bool is_numeric() const { return is_inline_fraction() || std::uint8_t(std::uint8_t(bits_) - 7) <= 4; }
-    constexpr bool is_object() const { return static_cast<std::int8_t>(bits_) >= 12; }
-    constexpr bool is_function_kind() const { return std::uint8_t(std::uint8_t(bits_) - 13) <= 6; }
-    constexpr bool is_typed_array() const { return std::uint8_t(std::uint8_t(bits_) - 41) <= 10; }
-    constexpr bool is_ordinary_object() const { return tag() == Tag::Object || tag() == Tag::Arguments; }
+    constexpr bool is_numeric() const { return is_inline_fraction() || distance(Tag::Number) <= 4; }
+    constexpr bool is_object() const { return tag() >= Tag::FirstObject; }
+    constexpr bool is_function_kind() const { return distance(Tag::BoundFunction) <= 6; }
+    constexpr bool is_typed_array() const { return distance(Tag::Int8Array) <= 10; }
+    constexpr bool is_ordinary_object() const { return distance(Tag::Arguments) <= 1; }
     /// Whether the word names a record: such words are marked, and rewritten when records move.
     constexpr bool is_record() const {
-        const auto number = std::uint8_t(bits_);
-        return number >= 12 ? number < 192 : number == 4 || number == 6 || number == 7 || number == 10;
+        if (tag() > Tag::SmallBigInt) return !is_inline_fraction();
+        return tag() == Tag::String || tag() == Tag::Symbol || tag() == Tag::Number || tag() == Tag::BigInt;
+    }
+
+    /// Whether a different word may be the same value: long strings, records of numbers, 0 and -0.
+    constexpr bool has_twins() const {
+        constexpr std::uint32_t tags = 1u << int(Tag::String) | 1u << int(Tag::Number) | 1u << int(Tag::Integer) |
+                                       1u << int(Tag::SmallF64) | 1u << int(Tag::BigInt);
+        return std::uint8_t(bits_) <= std::uint8_t(Tag::BigInt) && (tags >> (bits_ & 31) & 1);
     }
 
     constexpr bool as_boolean() const { return bits_ >> 8 != 0; }
     constexpr std::int64_t as_integer() const { return static_cast<std::int64_t>(bits_) >> 8; }
     /// The double of an InlineFraction.
-    constexpr double as_inline_fraction() const { return std::bit_cast<double>(std::rotr(bits_, 9) + turned_bias); }
+    constexpr double as_inline_fraction() const { return std::bit_cast<double>(std::rotr(bits_, 9)); }
     /// The double of any Number but a record's.
     constexpr double as_inline_number() const {
         if (is_inline_fraction()) return as_inline_fraction();
@@ -127,10 +126,14 @@ public:
     }
 
     static constexpr std::int64_t max_integer = (std::int64_t{1} << 53) - 1;
+    /// Whether a number is in the range of Integers: [-2^53, 2^53).
+    static constexpr bool holds(std::int64_t number) {
+        return static_cast<std::uint64_t>(number + max_integer + 1) < std::uint64_t{1} << 54;
+    }
 
 private:
-    static constexpr std::uint64_t fraction_bias = std::uint64_t{768} << 52;
-    static constexpr std::uint64_t turned_bias = fraction_bias - std::rotr(std::uint64_t{0xC0}, 9);  // with the tag
+    static Value turned(double number) { return from_bits(std::rotl(std::bit_cast<std::uint64_t>(number), 9)); }
+    constexpr std::uint8_t distance(Tag from) const { return std::uint8_t(std::uint8_t(bits_) - std::uint8_t(from)); }
 };
 
 inline constexpr Value undefined = Value::from_bits(std::uint64_t(Tag::Undefined));

@@ -47,7 +47,7 @@ LIBRARY(expm1) LIBRARY(log) LIBRARY(log1p) LIBRARY(log10) LIBRARY(log2) LIBRARY(
 
     /// 21.3.2.1 Math.abs ( x )
     ThrowOr<> abs(Agent& agent, Value, Arguments arguments, Gc gc) {
-    if (arguments[0].is_integer()) return Value::integer(std::abs(arguments[0].as_integer()));
+    if (arguments[0].is_integer()) return make_number(agent.heap, std::abs(arguments[0].as_integer()));
     return make_number(agent.heap, std::abs(TRY(ToNumber(agent, arguments[0], gc))));
 }
 

@@ -1,0 +1,16 @@
+#include "engine/values/number.h"
+
+namespace quor {
+
+Value Value::other_number(double number) {
+    const auto truncated = static_cast<std::int64_t>(number);  // cvttsd2si: anything out of range gives the minimum
+    if (static_cast<double>(truncated) == number && holds(truncated) && (truncated != 0 || !std::signbit(number)))
+        return integer(truncated);
+    if (turned(number).is_inline_fraction()) return turned(number);
+    const auto bits = std::bit_cast<std::uint64_t>(number);
+    if (number != number) return from_bits(0x7FF8000000000000 | std::uint64_t(Tag::SmallF64));
+    if ((bits & 0xFF) == 0) return from_bits(bits | std::uint64_t(Tag::SmallF64));
+    return {};
+}
+
+}
