@@ -235,7 +235,7 @@ ThrowOr<> call_iterator(Agent& agent, Value* record, Resume how, Value value, Gc
     if (state.is_integer() && !record[1] && how == Resume::Next) {  // an Array
         const Value element = TRY(step_array(agent, Object(record[0]), std::uint64_t(state.as_integer()), gc));
         record[2] = Value::integer(state.as_integer() + 1);
-        return create_iterator_result(agent, element == finished ? undefined : element, element == finished);
+        return result_of_step(agent, element);
     }
     const Scoped argument(agent, value);
     Value method = record[1];

@@ -71,16 +71,28 @@ ThrowOr<> read_result(Agent& agent, Value result, const Complaints& complaints, 
     return Get(agent, *kept, "value", gc);
 }
 
+/// The engine's own iterators step without a result object as long as `next` is their own method.
+struct OwnIterator {
+    Tag tag;
+    IteratorMethod* next;
+    IteratorStep* step;
+};
+constexpr OwnIterator own_iterators[] = {
+    {Tag::ArrayIterator, array_iterator_next, step_array_iterator},
+    {Tag::MapIterator, map_iterator_next, step_map_iterator},
+    {Tag::SetIterator, set_iterator_next, step_set_iterator},
+    {Tag::StringIterator, string_iterator_next, step_string_iterator},
+    {Tag::RegExpStringIterator, regexp_string_iterator_next, step_regexp_string_iterator},
+};
+
 ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, const Complaints& complaints, Gc gc) {
     if (iterator.tag() == Tag::Generator && next == agent.realm()[Intrinsic::GeneratorPrototypeNext])
         return step_generator(agent, Object(iterator), gc);
     if (next.tag() == Tag::BuiltinFunction) {
         const NativeFunction function = agent.heap[Index<BuiltinFunctionHeapData>(next)].function;
-        if (iterator.tag() == Tag::ArrayIterator && function == array_iterator_next)
-            return step_array_iterator(agent, Object(iterator), gc);
-        if ((iterator.tag() == Tag::MapIterator && function == map_iterator_next) ||
-            (iterator.tag() == Tag::SetIterator && function == set_iterator_next))
-            return step_collection(agent, Object(iterator));
+        for (const OwnIterator& own : own_iterators) {
+            if (iterator.tag() == own.tag && function == own.next) return own.step(agent, Object(iterator), gc);
+        }
     }
     return read_result(agent, TRY(Call(agent, next, iterator, {}, gc)), complaints, gc);
 }
@@ -94,6 +106,11 @@ ThrowOr<void> close_iterator(Agent& agent, Value iterator, bool is_array, const 
     return {};
 }
 
+}
+
+Object result_of_step(Agent& agent, Value stepped) {
+    const bool done = stepped == finished;
+    return create_iterator_result(agent, done ? undefined : stepped, done);
 }
 
 ThrowOr<> read_result(Agent& agent, Value result, Gc gc) { return read_result(agent, result, interpreted, gc); }

@@ -36,13 +36,16 @@ inline constexpr Value finished = Value::from_bits(1 << 8);
 
 /// The element at an index, or `finished` behind the end.
 ThrowOr<> step_array(Agent& agent, Object array, std::uint64_t index, Gc gc);
-/// next() of a Map or Set iterator without the result object: the value, or `finished`.
-Value step_collection(Agent& agent, Object iterator);
-/// next() of an Array iterator without the result object: the value, or `finished`.
-ThrowOr<> step_array_iterator(Agent& agent, Object iterator, Gc gc);
-ThrowOr<> array_iterator_next(Agent& agent, Value this_value, Arguments arguments, Gc gc);
-ThrowOr<> map_iterator_next(Agent& agent, Value this_value, Arguments arguments, Gc gc);
-ThrowOr<> set_iterator_next(Agent& agent, Value this_value, Arguments arguments, Gc gc);
+/// The methods next() of the engine's own iterators, and what they do, without the result object: the value, or
+/// `finished`.
+using IteratorMethod = ThrowOr<>(Agent& agent, Value this_value, Arguments arguments, Gc gc);
+using IteratorStep = ThrowOr<>(Agent& agent, Object iterator, Gc gc);
+IteratorMethod array_iterator_next, map_iterator_next, set_iterator_next, string_iterator_next,
+    regexp_string_iterator_next;
+IteratorStep step_array_iterator, step_map_iterator, step_set_iterator, step_string_iterator,
+    step_regexp_string_iterator;
+/// The result object of such a step.
+Object result_of_step(Agent& agent, Value stepped);
 /// Calls next(): the value, or `finished`.
 ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, Gc gc);
 /// The value of an iterator result, or `finished`.

@@ -35,6 +35,13 @@ public:
         }
         return end;
     }
+    /// One past the last set bit before `end`; bit 0 counts as set.
+    std::size_t end_of_set(std::size_t end) const {
+        std::size_t at = end / 64;
+        std::uint64_t word = words_[at] & ((std::uint64_t{1} << end % 64) - 1);
+        while (word == 0 && at > 0) word = words_[--at];
+        return at * 64 + std::max<std::size_t>(std::bit_width(word), 1);
+    }
     std::size_t count(std::size_t end) const {
         std::size_t sum = 0;
         for (std::size_t at = 0; at < end / 64; ++at) sum += std::popcount(words_[at]);

@@ -84,7 +84,8 @@ public:
         }
         moved_end_ = rank + 1;
     }
-    /// Resets the dead records, moves the others as planned, and lets new records fill the gaps.
+    /// Resets the dead records, moves the others as planned, and lets new records fill the gaps. The pool then ends
+    /// behind its last living record.
     void sweep() {
         if (!records_) return;
         if constexpr (!std::is_trivially_destructible_v<Record>) {
@@ -92,6 +93,7 @@ public:
                 reset(records_[place]);
         }
         if (!ranks.empty()) move();
+        end_ = marks.end_of_set(end_);  // so that a pool that was large once costs later collections nothing
         next_ = limit_ = 1;
     }
 

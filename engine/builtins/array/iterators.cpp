@@ -56,9 +56,7 @@ ThrowOr<> step_array_iterator(Agent& agent, Object iterator_, Gc gc) {
 /// 23.1.5.2.1 %ArrayIteratorPrototype%.next ( )
 ThrowOr<> array_iterator_next(Agent& agent, Value this_value, Arguments, Gc gc) {
     if (this_value.tag() != Tag::ArrayIterator) return agent.throw_type_error("ArrayIterator expected");
-    const Value value = TRY(step_array_iterator(agent, Object(this_value), gc));
-    return value == finished ? create_iterator_result(agent, undefined, true)
-                             : create_iterator_result(agent, value, false);
+    return result_of_step(agent, TRY(step_array_iterator(agent, Object(this_value), gc)));
 }
 
 namespace array_builtins {

@@ -8,10 +8,9 @@ namespace quor {
 
 namespace {
 
-/// The next value of a Map or Set iterator, or the word `finished`.
 template <class Record>
-Value step(Agent& agent, Index<CollectionIteratorHeapData> index) {
-    CollectionIteratorHeapData& iterator = agent.heap.edit(index);
+Value step(Agent& agent, Object object) {
+    CollectionIteratorHeapData& iterator = agent.heap.edit(Index<CollectionIteratorHeapData>(object));
     if (!iterator.target) return finished;
     const auto& table = agent.heap[Index<Record>(iterator.target)].table;
     const std::uint32_t place = table.next_live(std::max(static_cast<std::uint32_t>(iterator.next), table.first));
@@ -28,30 +27,23 @@ Value step(Agent& agent, Index<CollectionIteratorHeapData> index) {
     return create_array(agent, pair);
 }
 
-ThrowOr<> next(Agent& agent, Value this_value, Tag tag, std::string_view message) {
-    if (this_value.tag() != tag) return agent.throw_type_error(message);
-    const Value value = step_collection(agent, Object(this_value));
-    return value == finished ? create_iterator_result(agent, undefined, true)
-                             : create_iterator_result(agent, value, false);
-}
-
 constexpr BuiltinProperty map_iterator_properties[] = {{"next", 0, map_iterator_next}, tag("Map Iterator")};
 constexpr BuiltinProperty set_iterator_properties[] = {{"next", 0, set_iterator_next}, tag("Set Iterator")};
 
 }
 
-Value step_collection(Agent& agent, Object iterator) {
-    const Index<CollectionIteratorHeapData> index(iterator);
-    return iterator.tag() == Tag::MapIterator ? step<MapHeapData>(agent, index) : step<SetHeapData>(agent, index);
-}
+ThrowOr<> step_map_iterator(Agent& agent, Object iterator, Gc) { return step<MapHeapData>(agent, iterator); }
+ThrowOr<> step_set_iterator(Agent& agent, Object iterator, Gc) { return step<SetHeapData>(agent, iterator); }
 
 /// 24.1.5.2.1 %MapIteratorPrototype%.next ( )
 ThrowOr<> map_iterator_next(Agent& agent, Value this_value, Arguments, Gc) {
-    return next(agent, this_value, Tag::MapIterator, "MapIterator expected");
+    if (this_value.tag() != Tag::MapIterator) return agent.throw_type_error("MapIterator expected");
+    return result_of_step(agent, step<MapHeapData>(agent, Object(this_value)));
 }
 /// 24.2.6.2.1 %SetIteratorPrototype%.next ( )
 ThrowOr<> set_iterator_next(Agent& agent, Value this_value, Arguments, Gc) {
-    return next(agent, this_value, Tag::SetIterator, "SetIterator expected");
+    if (this_value.tag() != Tag::SetIterator) return agent.throw_type_error("SetIterator expected");
+    return result_of_step(agent, step<SetHeapData>(agent, Object(this_value)));
 }
 
 Object create_collection_iterator(Agent& agent, Tag tag, Object target, CollectionIteratorHeapData::Kind kind) {

@@ -23,11 +23,23 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, 
     return bigint::from_double(agent, number);
 }
 
-/// 21.2.2.1 BigInt.asIntN and 21.2.2.2 BigInt.asUintN ( bits, bigint )
-template <ThrowOr<> (*truncate)(Agent&, double, Value)>
-ThrowOr<> as_n(Agent& agent, Value, Arguments arguments, Gc gc) {
-    const double bits = TRY(ToIndex(agent, arguments[0], gc));
-    return truncate(agent, bits, TRY(ToBigInt(agent, arguments[1], gc)));
+/// The width for BigInt.asIntN and BigInt.asUintN: ToIndex, below 2^32.
+ThrowOr<double> read_width(Agent& agent, Value value, std::string_view message, Gc gc) {
+    const double bits = TRY(ToIndex(agent, value, gc));
+    if (bits >= 4294967296.0) return agent.throw_range_error(message);
+    return bits;
+}
+
+/// 21.2.2.1 BigInt.asIntN ( bits, bigint )
+ThrowOr<> as_int_n(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const double bits = TRY(read_width(agent, arguments[0], "Ridiculous bits value for BigInt.asIntN", gc));
+    return bigint::as_int(agent, bits, TRY(ToBigInt(agent, arguments[1], gc)));
+}
+
+/// 21.2.2.2 BigInt.asUintN ( bits, bigint )
+ThrowOr<> as_uint_n(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const double bits = TRY(read_width(agent, arguments[0], "Ridiculous bits value for BigInt.asUintN", gc));
+    return bigint::as_uint(agent, bits, TRY(ToBigInt(agent, arguments[1], gc)));
 }
 
 /// 21.2.3.4.1 ThisBigIntValue ( value )
@@ -60,8 +72,8 @@ constexpr BuiltinProperty prototype_properties[] = {
     tag("BigInt"),
 };
 constexpr BuiltinProperty constructor_properties[] = {
-    {"asIntN", 2, as_n<bigint::as_int>},
-    {"asUintN", 2, as_n<bigint::as_uint>},
+    {"asIntN", 2, as_int_n},
+    {"asUintN", 2, as_uint_n},
     link("prototype", Intrinsic::BigIntPrototype, Attributes(0)),
 };
 

@@ -2,6 +2,7 @@
 
 #include "engine/builtins/string/methods.h"
 #include "engine/execution/builtin_table.h"
+#include "engine/execution/iteration.h"
 #include "engine/objects/collection.h"
 #include "engine/objects/object.h"
 
@@ -14,24 +15,25 @@ ThrowOr<> string_builtins::iterate(Agent& agent, Value this_value, Arguments, Gc
     return Value(agent.heap.make(record).word());
 }
 
-namespace {
-
-/// 22.1.5.1.1 %StringIteratorPrototype%.next ( )
-ThrowOr<> next(Agent& agent, Value this_value, Arguments, Gc) {
-    if (this_value.tag() != Tag::StringIterator) return agent.throw_type_error("not a string iterator");
-    StringIteratorHeapData& record = agent.heap.edit(Index<StringIteratorHeapData>(this_value));
+ThrowOr<> step_string_iterator(Agent& agent, Object iterator, Gc) {
+    StringIteratorHeapData& record = agent.heap.edit(Index<StringIteratorHeapData>(iterator));
     const String string(record.text);
     const std::string_view text = text_of(agent, string);
-    if (record.next >= text.size()) return create_iterator_result(agent, undefined, true);
+    if (record.next >= text.size()) return finished;
     const std::size_t start = record.next;
     quillmere::utf::next(text, record.next);
-    return create_iterator_result(agent, String(text.substr(start, record.next - start)), false);
+    return String(text.substr(start, record.next - start));
 }
 
-constexpr BuiltinProperty properties[] = {
-    {"next", 0, next},
-    tag("String Iterator"),
-};
+/// 22.1.5.1.1 %StringIteratorPrototype%.next ( )
+ThrowOr<> string_iterator_next(Agent& agent, Value this_value, Arguments, Gc gc) {
+    if (this_value.tag() != Tag::StringIterator) return agent.throw_type_error("not a string iterator");
+    return result_of_step(agent, TRY(step_string_iterator(agent, Object(this_value), gc)));
+}
+
+namespace {
+
+constexpr BuiltinProperty properties[] = {{"next", 0, string_iterator_next}, tag("String Iterator")};
 
 }
 

@@ -44,6 +44,15 @@ show("array shrinks", () => { const a = [1, 2, 3, 4], seen = []; for (const x of
 show("array with a hole", () => { const seen = []; for (const x of [1, , 3]) seen.push(x); return seen.join(); });
 show("own iterator", () => { const a = [1]; a[Symbol.iterator] = function* () { yield 9; }; return [...a].join(); });
 
+// The engine's own iterators step directly, until somebody replaces their next().
+for (const [name, iterable] of Object.entries({ Array: [7, 8].values(), Map: new Map([[7, 8]]), Set: new Set([7, 8]), String: "7\u{1F600}", RegExp: "78".matchAll(/./g) })) {
+  show("own iterator of " + name, () => [...iterable].join());
+  const prototype = Object.getPrototypeOf(iterable[Symbol.iterator]()), { next } = prototype;
+  prototype.next = () => { log.push("next"); return { done: true }; };
+  show("the same with another next", () => { for (const x of iterable) return x; });
+  prototype.next = next;
+}
+
 // for-in: each object's keys when the walk reaches it.
 show("for-in", () => {
   const parent = { z: 1, b: 2 }, child = Object.create(parent, { hidden: { value: 1 } });
