@@ -79,7 +79,7 @@ private:
     }
 
     void resize() {
-        std::vector<Cell> old(capacity_for((size() + 1) * 2));
+        LargeVector<Cell> old(capacity_for(size() + 1));
         old.swap(cells_);
         used_ = erased_ = 0;
         for (const Cell cell : old) {
@@ -87,7 +87,7 @@ private:
         }
     }
 
-    std::vector<Cell> cells_;
+    LargeVector<Cell> cells_;
     std::uint32_t used_ = 0, erased_ = 0;  // cells that are not free; those of them that were erased
 };
 

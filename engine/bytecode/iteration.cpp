@@ -60,16 +60,19 @@ bool is_quiet(const Agent& agent, Value object) {
 
 /// Appends an object's keys to those of the objects before it, except what these have too.
 ThrowOr<void> add_keys(Agent& agent, Value* record, Gc gc) {
-    const std::vector<PropertyKey> keys = TRY(own_property_keys(agent, Object(record[0]), gc));
+    std::vector<PropertyKey> keys = TRY(own_property_keys(agent, Object(record[0]), gc));
     const std::span<const Value> known = plain_slots(agent, Object(record[1]));
-    const std::unordered_set<std::uint64_t> seen = [&] {
-        std::unordered_set<std::uint64_t> words;
-        for (const Value key : known) words.insert(key.bits());
-        return words;
-    }();
+    if (known.empty()) {
+        std::erase_if(keys, [](PropertyKey key) { return key.is_symbol(); });
+        std::vector<Value> values(keys.size());
+        std::ranges::transform(keys, values.begin(), &PropertyKey::value);
+        record[1] = create_array(agent, values);
+        return {};
+    }
+    std::unordered_set<std::uint64_t> seen;
+    for (const Value key : known) seen.insert(key.bits());
     for (const PropertyKey key : keys) {
-        if (!key.is_symbol() && (seen.empty() || !seen.contains(key.bits())))
-            push_element(agent, Object(record[1]), key.value());
+        if (!key.is_symbol() && !seen.contains(key.bits())) push_element(agent, Object(record[1]), key.value());
     }
     return {};
 }

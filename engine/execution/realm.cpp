@@ -39,6 +39,7 @@ public:
         for_each_table([&](const auto& table) { reserve(table); });
         realm_.object_shape = root_shape(agent_, realm_[Intrinsic::ObjectPrototype]);
         for_each_table([&](const auto& table) { fill(table); });
+        set_integrity(agent_, backing_object(agent_, realm_[Intrinsic::ThrowTypeError]), Integrity::Frozen);
     }
 
 private:

@@ -30,7 +30,8 @@ std::vector<PropertyKey> stored_keys(const Heap& heap, Index<ObjectRecord> recor
     keys.reserve(shape.length);
     if (shape.has_index_keys) {
         std::ranges::copy_if(list, std::back_inserter(keys), &PropertyKey::is_array_index);
-        std::ranges::sort(keys, {}, &PropertyKey::as_integer);
+        if (!std::ranges::is_sorted(keys, {}, &PropertyKey::as_integer))
+            std::ranges::sort(keys, {}, &PropertyKey::as_integer);
     }
     bool symbols = false;
     for (const PropertyKey key : list) {

@@ -4,16 +4,12 @@
 // to the child, never of record numbers, so they stay right when records move.
 
 #include "engine/objects/lookup.h"
+#include "engine/values/hash.h"
 #include "engine/values/string.h"
 
 namespace quor {
 
 namespace {
-
-std::uint64_t mix(std::uint64_t bits) {
-    bits = (bits ^ bits >> 32) * 0x9E3779B97F4A7C15;
-    return bits ^ bits >> 29;
-}
 
 /// Keys of transitions that add none. No property has a key of this kind.
 PropertyKey marker(Integrity level) { return PropertyKey(Word(Tag::Boolean, std::uint32_t(level))); }
@@ -138,10 +134,10 @@ std::uint8_t with_integrity(std::uint8_t attributes, Integrity level) {
 
 std::uint64_t hash(const Heap& heap, PropertyKey key) {
     switch (key.tag()) {
-        case Tag::String: return mix(heap[Index<StringHeapData>(key)].hash);
+        case Tag::String: return heap[Index<StringHeapData>(key)].hash;
         case Tag::Symbol: return mix(heap[Index<SymbolHeapData>(key)].hash << 8 | 1);
         case Tag::PrivateName: return mix(heap[Index<PrivateNameHeapData>(key)].hash << 8 | 2);
-        default: return mix(key.bits());
+        default: return hash_word(key);
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "engine/objects/object.h"
 #include "engine/values/bigint.h"
+#include "engine/values/hash.h"
 #include "support/number_text.h"
 
 namespace quor {
@@ -54,7 +55,7 @@ std::uint64_t hash_value(Heap& heap, Value value) {
     if (value.is_symbol()) return heap[Index<SymbolHeapData>(value)].hash * 0x9E3779B97F4A7C15;
     if (value.tag() == Tag::Number) return std::bit_cast<std::uint64_t>(number_of(heap, value)) * 0x9E3779B97F4A7C15;
     if (value.tag() == Tag::BigInt) return bigint::hash(heap, value);
-    return hash_bits(value.bits());
+    return hash_word(value);
 }
 
 ThrowOr<bool> IsLooselyEqual(Agent& agent, Value left, Value right, Gc gc) {

@@ -10,11 +10,6 @@ bool SameValueZero(const Heap& heap, Value left, Value right);
 /// The hash that goes with SameValueZero; objects hash by their number, so tables of them are rebuilt when records
 /// moved.
 std::uint64_t hash_value(Heap& heap, Value value);
-/// The part of it that serves words without a record, and objects.
-inline std::uint64_t hash_bits(std::uint64_t bits) {
-    bits = (bits ^ bits >> 32) * 0xD6E8FEB86659FD93;
-    return bits ^ bits >> 32;
-}
 
 /// 7.2.15 IsStrictlyEqual
 bool strictly_equal_slow(const Heap& heap, Value left, Value right);

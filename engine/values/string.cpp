@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "engine/values/convert.h"
+#include "engine/values/hash.h"
 #include "support/number_text.h"
 #include "support/utf.h"
 
@@ -17,31 +18,21 @@ namespace {
 // Texts of 17 to 256 bytes lie in the slot store; longer ones in blocks.
 constexpr std::size_t stored_bytes = 256;
 
-/// Seeded once per process: keys come from outside, and nobody shall prepare texts that collide.
-const std::uint64_t hash_seed = [] {
-    std::uint64_t seed = 0x9E3779B97F4A7C15;
-    if (getrandom(&seed, sizeof seed, GRND_NONBLOCK) != sizeof seed) seed ^= reinterpret_cast<std::uintptr_t>(&seed);
-    return seed;
-}();
-
-std::uint64_t mix(std::uint64_t a, std::uint64_t b) {
-    const auto product = static_cast<unsigned __int128>(a) * b;
-    return static_cast<std::uint64_t>(product) ^ static_cast<std::uint64_t>(product >> 64);
-}
-
-/// Never 0, which means "not asked yet".
+/// Not of an empty text. Never 0, which means "not asked yet".
 std::uint32_t hash_bytes(std::string_view text) {
     std::uint64_t hash = hash_seed ^ text.size();
     std::uint64_t word;
-    while (text.size() >= 8) {
+    while (text.size() > 8) {
         std::memcpy(&word, text.data(), 8);
         hash = mix(hash ^ word, 0xD6E8FEB86659FD93);
         text.remove_prefix(8);
     }
     word = 0;
     std::memcpy(&word, text.data(), text.size());
+    const std::uint64_t low = text.back() & 7;  // see hash_word()
+    word ^= low << 8 * (text.size() - 1);
     hash = mix(hash ^ word, 0xA0761D6478BD642F);
-    const auto folded = static_cast<std::uint32_t>(hash ^ hash >> 32);
+    const auto folded = static_cast<std::uint32_t>(hash ^ hash >> 32 ^ low);
     return folded ? folded : 1;
 }
 
@@ -61,6 +52,12 @@ TextBlock* make_block(Heap& heap, std::uint32_t capacity) {
 }
 
 }
+
+const std::uint64_t hash_seed = [] {
+    std::uint64_t seed = 0x9E3779B97F4A7C15;
+    if (getrandom(&seed, sizeof seed, GRND_NONBLOCK) != sizeof seed) seed ^= reinterpret_cast<std::uintptr_t>(&seed);
+    return seed;
+}();
 
 StringHeapData::StringHeapData(StringHeapData&& other) noexcept : StringHeapData() { *this = std::move(other); }
 
@@ -187,7 +184,7 @@ String intern(Heap& heap, std::string_view text) {
 }
 
 std::uint64_t hash_text(Heap& heap, const String& string) {
-    if (string.is_inline()) return mix(string.bits() ^ hash_seed, 0x9E3779B97F4A7C15);
+    if (string.is_inline()) return hash_word(string);
     StringHeapData& record = heap.edit(Index<StringHeapData>(string));
     if (!record.hash) record.hash = hash_bytes({record.data(), record.bytes});
     return record.hash;

@@ -4,6 +4,7 @@
 #include "engine/objects/collection.h"
 #include "engine/values/bigint.h"
 #include "engine/values/compare.h"
+#include "engine/values/hash.h"
 
 namespace quor {
 
@@ -22,7 +23,7 @@ namespace {
 
 /// The same as hash_value; words without a record need no look at the heap.
 inline std::uint64_t hash_key(Heap& heap, Value key) {
-    return key.is_record() ? hash_value(heap, key) : hash_bits(key.bits());
+    return key.is_record() ? hash_value(heap, key) : hash_word(key);
 }
 
 template <class Entry>
