@@ -2,10 +2,10 @@
 // that change hands are transferred, so nobody can write into what another is reading.
 
 import {
-    checkInternal, dictionary, incompatible, internal, isObject, toByteCount,
+    checkInternal, dictionary, incompatible, internal, isObject, newPromise, toByteCount,
 } from "quillmere:internal/streams/common";
 import {
-    checkReadable, closeRead, desiredRead, errorRead, finishRead, fulfilRead, makeRequest, pullRead, released,
+    checkReadable, closeRead, desiredRead, errorRead, finishRead, fulfilRead, pullRead, released,
 } from "quillmere:internal/streams/readable";
 
 const typedArrays = [
@@ -33,7 +33,7 @@ export const autoAllocate = (state, request) => ({
     capacity: state.autoAllocate, filled: 0, minimum: 1, element: 1, construct: bytesOf, request, kind: "default",
 });
 
-export const readBYOB = (reader, view, options, isPublic = false) => {
+export const readBYOB = (reader, view, options) => {
     checkView(view);
     const ViewKind = typedArrays.find(kind => view instanceof kind) ?? DataView;
     const element = ViewKind.BYTES_PER_ELEMENT ?? 1;
@@ -48,10 +48,10 @@ export const readBYOB = (reader, view, options, isPublic = false) => {
     const { byteOffset: offset, byteLength: capacity } = view, bufferLength = view.buffer.byteLength;
     const buffer = transfer(view.buffer);
     const construct = (buffer, offset, bytes) => new ViewKind(buffer, offset, bytes / element);
-    const request = makeRequest(isPublic);
+    const request = newPromise(false);
     if (state.state === "closed") {
         fulfilRead(state, request, construct(buffer, offset, 0), true);
-        return request.promise;
+        return request;
     }
     reader.requests.push(request);
     state.into.push({
@@ -59,7 +59,7 @@ export const readBYOB = (reader, view, options, isPublic = false) => {
     });
     processBytes(state);
     pullRead(state);
-    return request.promise;
+    return request;
 };
 
 /// Ends a read: whole elements go to who asked for them, bytes beyond them back to the queue.
@@ -81,7 +81,7 @@ const commit = (state, into, done) => {
 const serveReads = state => {
     const { reader, queue, into } = state;
     if (!reader || reader.byob) return;
-    while (queue.length && reader.requests.length) {
+    while (queue.entries.length && reader.requests.length) {
         if (into[0]?.kind === "default") {
             into.shift();
             invalidateBYOB(state);
@@ -96,7 +96,7 @@ const fill = (into, queue) => {
     const aligned = available - available % into.element;
     const target = aligned >= into.minimum ? aligned : available;
     while (into.filled < target) {
-        const { first } = queue, count = Math.min(first.size, target - into.filled);
+        const first = queue.entries[0], count = Math.min(first.size, target - into.filled);
         const { buffer, byteOffset } = first.value;
         bytesOf(into.buffer, into.offset, into.capacity).set(bytesOf(buffer, byteOffset, count), into.filled);
         into.filled += count;
@@ -112,7 +112,7 @@ const fill = (into, queue) => {
 
 const spread = state => {
     serveReads(state);
-    while (state.into.length && state.queue.length) {
+    while (state.into.length && state.queue.entries.length) {
         const [into] = state.into;
         if (into.buffer.detached) {
             errorRead(state, new TypeError("Pending BYOB buffer is detached"));
@@ -124,7 +124,7 @@ const spread = state => {
         commit(state, into, false);
     }
     if (!state.into.length) serveReads(state);
-    const ends = state.closeRequested && !state.queue.length && state.state === "readable";
+    const ends = state.closeRequested && !state.queue.entries.length && state.state === "readable";
     if (ends && endsWhole(state)) finishRead(state);
 };
 

@@ -1,9 +1,11 @@
-// What all kinds of streams need. Promises are handled by the functions that exist when the streams are loaded, so
-// scripts that replace them later change nothing here.
+// What all kinds of streams need. Native functions make and settle their promises, so scripts that replace those of
+// Promise change nothing here.
 
 const { apply } = Reflect;
-const OwnPromise = Promise;
-const { resolve: promiseResolve, prototype: { then } } = Promise;
+const { then } = import.meta.native;
+/// `call(callback, receiver, ...parameters)` answers the result as a promise, also of a callback that throws or that isn't
+/// there.
+export const { newPromise, resolve, reject, isSettled, call } = import.meta.native;
 
 /// Only embedded sources can construct controllers and requests: they hand this over.
 export const internal = {};
@@ -17,40 +19,21 @@ export const rethrow = reason => {
 };
 
 /// Attaches both reactions. Answers the derived promise.
-export const upon = (promise, fulfilled = nothing, rejected = nothing) => apply(then, promise, [fulfilled, rejected]);
-export const resolved = value => apply(promiseResolve, OwnPromise, [value]);
-export const failed = reason => new OwnPromise((_, reject) => reject(reason));
-/// The result as a promise, also of a function that throws.
-export const attempt = operation => {
-    try {
-        return resolved(operation());
-    } catch (error) {
-        return failed(error);
-    }
+export const upon = (promise, fulfilled = nothing, rejected = nothing) => then(promise, fulfilled, rejected);
+export const resolved = value => {
+    const promise = newPromise(false);
+    resolve(promise, value);
+    return promise;
 };
-export const call = (callback, receiver, parameters) =>
-    callback === undefined ? resolved() : attempt(() => apply(callback, receiver, parameters));
-
-/// A promise with its settle functions. When `handled`, its rejection is never reported.
-export const deferred = handled => {
-    const result = { promise: undefined, resolve: undefined, reject: undefined, settled: false };
-    result.promise = new OwnPromise((resolve, reject) => {
-        result.resolve = value => {
-            result.settled = true;
-            resolve(value);
-        };
-        result.reject = reason => {
-            result.settled = true;
-            reject(reason);
-        };
-    });
-    if (handled) upon(result.promise);
-    return result;
+export const failed = reason => {
+    const promise = newPromise(false);
+    reject(promise, reason);
+    return promise;
 };
 /// Rejects the handled promise that a holder has under a key; one that is settled gives way to a new one.
 export const replaceRejected = (holder, key, reason) => {
-    if (holder[key].settled) holder[key] = deferred(true);
-    holder[key].reject(reason);
+    if (isSettled(holder[key])) holder[key] = newPromise(true);
+    reject(holder[key], reason);
 };
 
 // --- Arguments
@@ -100,29 +83,27 @@ export const checkSize = size => {
 
 /// Chunks in their order, each with its size.
 export class Queue {
-    #entries = [];
+    entries = [];
     total = 0;
 
-    get length() { return this.#entries.length; }
-    get first() { return this.#entries[0]; }
     push(entry) {
-        this.#entries.push(entry);
+        this.entries.push(entry);
         this.total += entry.size;
     }
     /// In front of all others.
     unshift(entry) {
-        this.#entries.unshift(entry);
+        this.entries.unshift(entry);
         this.total += entry.size;
     }
     shift() {
-        const entry = this.#entries.shift();
+        const entry = this.entries.shift();
         this.shrink(entry.size);
         return entry;
     }
     /// Rounding never makes the total negative.
-    shrink(size) { this.total = Math.max(0, this.total - size); }
+    shrink(size) { this.total = size < this.total ? this.total - size : 0; }
     clear() {
         this.total = 0;
-        return this.#entries.splice(0);
+        return this.entries.splice(0);
     }
 }

@@ -1,6 +1,6 @@
 // Piping one stream into another, and teeing one into two.
 
-import { deferred, dictionary, failed, resolved, upon } from "quillmere:internal/streams/common";
+import { dictionary, failed, isSettled, newPromise, reject, resolve, resolved, upon } from "quillmere:internal/streams/common";
 import {
     acquireReader, cancelRead, closeRead, enqueueRead, errorRead, readDefault, ReadableStream,
     readState, releaseReader,
@@ -25,14 +25,16 @@ export const pipe = (source, destination, options, start = undefined) => {
     const stopWith = (kind, reason) => {
         if (shutdown) return;
         shutdown = { kind, reason };
-        if (waiting) upon(resolved(), waiting.resolve);
+        if (waiting) upon(resolved(), wake);
     };
+    const wake = value => resolve(waiting, value), fail = reason => reject(waiting, reason);
     /// Ends at a shutdown, too: what the promise comes to then is of no interest.
     const wait = promise => {
         if (shutdown) return upon(promise);
-        waiting = deferred(false);
-        upon(promise, waiting.resolve, waiting.reject);
-        return waiting.promise;
+        if (isSettled(promise)) return promise;
+        waiting = newPromise(false);
+        upon(promise, wake, fail);
+        return waiting;
     };
 
     const onAbort = () => {
@@ -45,18 +47,18 @@ export const pipe = (source, destination, options, start = undefined) => {
     else if (isClosing(destination)) stopWith("destination", new TypeError("Destination is closing"));
     else if (signal !== undefined) ops.internal_abort_signal_add(signal, onAbort);
 
-    upon(reader.closed.promise, () => {
+    upon(reader.closed, () => {
         sourceClosed = true;
         if (!reading) stopWith("close");
     }, reason => stopWith("source", reason));
     const destinationFailed = reason => stopWith("destination", reason);
-    upon(writer.closed.promise, () => {
+    upon(writer.closed, () => {
         destinationFailed(new TypeError("Destination closed before piping finished"));
     }, destinationFailed);
 
     const moveChunks = async () => {
         while (!shutdown) {
-            if (desiredWrite(destination) <= 0) await wait(writer.ready.promise);
+            if (desiredWrite(destination) <= 0) await wait(writer.ready);
             if (shutdown) return;
             reading = true;
             const result = await wait(readDefault(reader));
@@ -111,20 +113,20 @@ export const pipe = (source, destination, options, start = undefined) => {
 /// Two streams that each see every chunk.
 export const tee = source => {
     let reader, reading = false, readAgain, finished = false;
-    const cancellation = deferred(true);
+    const cancellation = newPromise(true);
     const branches = [0, 1].map(index => ({ index, stream: undefined, cancelled: false, reason: undefined }));
 
     const finish = tell => {
         finished = true;
         for (const branch of branches) if (!branch.cancelled) tell(branch);
-        if (!branches.every(branch => branch.cancelled)) cancellation.resolve();
+        if (!branches.every(branch => branch.cancelled)) resolve(cancellation);
     };
     const fail = reason => finish(({ stream }) => errorRead(stream, reason));
 
     const acquire = byob => {
         if (reader) releaseReader(reader);
         const current = reader = acquireReader(source, byob);
-        upon(current.closed.promise, undefined, reason => {
+        upon(current.closed, undefined, reason => {
             if (current.stream && source.state === "errored" && !finished) fail(reason);
         });
     };
@@ -183,9 +185,10 @@ export const tee = source => {
         branch.cancelled = true;
         branch.reason = reason;
         if (branches.every(({ cancelled }) => cancelled)) {
-            upon(cancelRead(source, branches.map(each => each.reason)), cancellation.resolve, cancellation.reject);
+            upon(cancelRead(source, branches.map(each => each.reason)),
+                () => resolve(cancellation), reason => reject(cancellation, reason));
         }
-        return cancellation.promise;
+        return cancellation;
     };
 
     acquire(false);

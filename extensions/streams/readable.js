@@ -2,8 +2,8 @@
 // these records do the work, and pipes and tees use them directly.
 
 import {
-    attempt, call, checkInternal, checkSize, deferred, dictionary, failed, incompatible, internal, isObject, measure,
-    method, Queue, readStrategy, replaceRejected, resolved, rethrow, toByteCount, toEnum, toHighWaterMark, upon,
+    call, checkInternal, checkSize, dictionary, failed, incompatible, internal, isObject, measure, method, newPromise,
+    Queue, readStrategy, reject, replaceRejected, resolve, resolved, rethrow, toByteCount, toEnum, toHighWaterMark, upon,
 } from "quillmere:internal/streams/common";
 import {
     autoAllocate, endsWhole, invalidateBYOB, readBYOB, ReadableByteStreamController,
@@ -28,12 +28,13 @@ export const pullRead = state => {
         return;
     }
     state.pulling = true;
-    upon(call(state.pull, state.source, [state.controller]), () => {
-        state.pulling = false;
-        if (!state.pullAgain) return;
-        state.pullAgain = false;
-        pullRead(state);
-    }, reason => errorRead(state, reason));
+    upon(call(state.pull, state.source, state.controller), state.onPulled, state.onFailure);
+};
+const endPull = state => {
+    state.pulling = false;
+    if (!state.pullAgain) return;
+    state.pullAgain = false;
+    pullRead(state);
 };
 
 export const checkReadable = state => {
@@ -62,14 +63,14 @@ export const finishRead = state => {
     forgetCallbacks(state);
     const { reader } = state;
     if (!reader) return;
-    reader.closed.resolve();
+    resolve(reader.closed);
     if (!reader.byob) for (const request of reader.requests.splice(0)) fulfilRead(state, request, undefined, true);
 };
 
 export const closeRead = state => {
     checkReadable(state);
     state.closeRequested = true;
-    if (state.queue.length) return;
+    if (state.queue.entries.length) return;
     if (!endsWhole(state)) throw state.error;
     finishRead(state);
 };
@@ -88,8 +89,8 @@ export const errorRead = (state, reason) => {
     forgetCallbacks(state);
     const { reader } = state;
     if (!reader) return;
-    reader.closed.reject(reason);
-    for (const request of reader.requests.splice(0)) request.reject(reason);
+    reject(reader.closed, reason);
+    for (const request of reader.requests.splice(0)) reject(request, reason);
 };
 
 export const cancelRead = (state, reason) => {
@@ -101,20 +102,21 @@ export const cancelRead = (state, reason) => {
     finishRead(state);
     if (reader) for (const request of reader.requests.splice(0)) fulfilRead(state, request, undefined, true);
     dropBytes(state);
-    return upon(call(cancel, state.source, [reason]), () => undefined, rethrow);
+    return upon(call(cancel, state.source, reason), () => undefined, rethrow);
 };
 
 // --- Readers
 
 export const released = () => new TypeError("Reader lock was released");
 
-export const acquireReader = (state, byob) => {
+/// `isPublic`: its results go to scripts.
+export const acquireReader = (state, byob, isPublic = false) => {
     if (state.reader) throw new TypeError("ReadableStream is locked");
     if (byob && !state.byte) throw new TypeError("BYOB requires a byte stream");
-    const reader = { stream: state, byob, requests: [], closed: deferred(true) };
+    const reader = { stream: state, byob, isPublic, requests: [], closed: newPromise(true) };
     state.reader = reader;
-    if (state.state === "closed") reader.closed.resolve();
-    if (state.state === "errored") reader.closed.reject(state.error);
+    if (state.state === "closed") resolve(reader.closed);
+    if (state.state === "errored") reject(reader.closed, state.error);
     return reader;
 };
 
@@ -127,36 +129,31 @@ export const releaseReader = reader => {
     if (state.into.length) state.into[0].kind = "none";
     const reason = released();
     replaceRejected(reader, "closed", reason);
-    for (const request of reader.requests.splice(0)) request.reject(reason);
+    for (const request of reader.requests.splice(0)) reject(request, reason);
 };
 
 /// Scripts get ordinary objects. Records for streams themselves inherit nothing that could act on the result.
 const toResult = (value, done, isPublic) => isPublic ? { value, done } : { __proto__: null, value, done };
 
-export const makeRequest = isPublic => {
-    const request = deferred(false);
-    request.isPublic = isPublic;
-    return request;
-};
 export const fulfilRead = (state, request, value, done) => {
-    const settle = () => request.resolve(toResult(value, done, request.isPublic));
-    if (state.settlements) state.settlements.push(settle);
-    else settle();
+    const result = toResult(value, done, state.reader.isPublic);
+    if (state.settlements) state.settlements.push(() => resolve(request, result));
+    else resolve(request, result);
 };
 
-export const readDefault = (reader, isPublic = false) => {
+export const readDefault = reader => {
     const state = reader.stream;
     if (!state) return failed(released());
     state.disturbed = true;
-    if (state.state === "closed") return resolved(toResult(undefined, true, isPublic));
+    if (state.state === "closed") return resolved(toResult(undefined, true, reader.isPublic));
     if (state.state === "errored") return failed(state.error);
-    if (state.queue.length) {
+    if (state.queue.entries.length) {
         const { value } = state.queue.shift();
-        if (state.closeRequested && !state.queue.length) finishRead(state);
+        if (state.closeRequested && !state.queue.entries.length) finishRead(state);
         else pullRead(state);
-        return resolved(toResult(value, false, isPublic));
+        return resolved(toResult(value, false, reader.isPublic));
     }
-    const request = makeRequest(isPublic);
+    const request = newPromise(false);
     if (state.autoAllocate !== undefined) {
         try {
             state.into.push(autoAllocate(state, request));
@@ -166,7 +163,7 @@ export const readDefault = (reader, isPublic = false) => {
     }
     reader.requests.push(request);
     pullRead(state);
-    return request.promise;
+    return request;
 };
 
 const cancelReader = (reader, reason) => reader.stream ? cancelRead(reader.stream, reason) : failed(released());
@@ -178,23 +175,25 @@ const findReader = (value, byob) => {
     return reader;
 };
 
+const readChunk = reader => readDefault(findReader(reader, false));
+
 export class ReadableStreamDefaultReader {
     #reader;
     static { defaultReader = value => #reader in value ? value.#reader : undefined; }
-    constructor(stream) { this.#reader = acquireReader(readState(stream), false); }
-    get closed() { return attempt(() => findReader(this, false).closed.promise); }
-    read() { return attempt(() => readDefault(findReader(this, false), true)); }
-    cancel(reason = undefined) { return attempt(() => cancelReader(findReader(this, false), reason)); }
+    constructor(stream) { this.#reader = acquireReader(readState(stream), false, true); }
+    get closed() { return call(() => findReader(this, false).closed); }
+    read() { return call(readChunk, undefined, this); }
+    cancel(reason = undefined) { return call(() => cancelReader(findReader(this, false), reason)); }
     releaseLock() { releaseReader(findReader(this, false)); }
 }
 
 export class ReadableStreamBYOBReader {
     #reader;
     static { byobReader = value => #reader in value ? value.#reader : undefined; }
-    constructor(stream) { this.#reader = acquireReader(readState(stream), true); }
-    get closed() { return attempt(() => findReader(this, true).closed.promise); }
-    read(view, options = undefined) { return attempt(() => readBYOB(findReader(this, true), view, options, true)); }
-    cancel(reason = undefined) { return attempt(() => cancelReader(findReader(this, true), reason)); }
+    constructor(stream) { this.#reader = acquireReader(readState(stream), true, true); }
+    get closed() { return call(() => findReader(this, true).closed); }
+    read(view, options = undefined) { return call(() => readBYOB(findReader(this, true), view, options)); }
+    cancel(reason = undefined) { return call(() => cancelReader(findReader(this, true), reason)); }
     releaseLock() { releaseReader(findReader(this, true)); }
 }
 
@@ -236,9 +235,9 @@ class StreamIterator {
         this.#preventCancel = preventCancel;
     }
 
-    next() { return attempt(() => isObject(this) && #reader in this ? this.#run(() => this.#next()) : incompatible()); }
+    next() { return call(() => isObject(this) && #reader in this ? this.#run(() => this.#next()) : incompatible()); }
     return(value) {
-        return attempt(() => isObject(this) && #reader in this ? this.#run(() => this.#return(value)) : incompatible());
+        return call(() => isObject(this) && #reader in this ? this.#run(() => this.#return(value)) : incompatible());
     }
 
     #run(operation) {
@@ -327,6 +326,7 @@ export class ReadableStream {
             // Of byte streams: reads into buffers, and reads that are fulfilled once the bytes are spread.
             byte, autoAllocate: byte ? autoAllocateChunkSize : undefined, into: [],
             byobRequest: null, settlements: null,
+            onPulled: () => endPull(state), onFailure: reason => errorRead(state, reason),
         };
         const Controller = byte ? ReadableByteStreamController : ReadableStreamDefaultController;
         state.controller = new Controller(internal, state);
@@ -335,13 +335,13 @@ export class ReadableStream {
         upon(resolved(started), () => {
             state.started = true;
             pullRead(state);
-        }, reason => errorRead(state, reason));
+        }, state.onFailure);
     }
 
     get locked() { return readState(this).reader !== undefined; }
 
     cancel(reason = undefined) {
-        return attempt(() => {
+        return call(() => {
             const state = readState(this);
             if (state.reader) throw new TypeError("ReadableStream is locked");
             return cancelRead(state, reason);
@@ -357,7 +357,7 @@ export class ReadableStream {
     }
 
     pipeTo(destination, options = undefined) {
-        return attempt(() => pipe(readState(this), writeState(destination), options));
+        return call(() => pipe(readState(this), writeState(destination), options));
     }
 
     pipeThrough(pair, options = undefined) {

@@ -4,7 +4,7 @@
 //
 // Messages go through a transport: an object with a `prefix` for the bridges' names and `send(json, sharedValues)`.
 
-import { deferred, upon } from "quillmere:internal/streams/common";
+import { newPromise, resolve, upon } from "quillmere:internal/streams/common";
 import { pipe } from "quillmere:internal/streams/pipe";
 import {
     closeRead, enqueueRead, errorRead, isReadable, ReadableStream, readState,
@@ -65,7 +65,7 @@ const failBridge = (bridge, reason, notify) => {
     bridge.failure = { reason };
     if (bridge.side === "readable") errorRead(readState(bridge.stream), reason);
     else errorWrite(writeState(bridge.stream), reason);
-    bridge.gate.resolve();
+    resolve(bridge.gate);
 };
 
 /// Posts, or fails and throws.
@@ -97,10 +97,10 @@ const makeWritableEnd = bridge => new WritableStream({
     __proto__: null,
     async write(chunk) {
         waiting.add(bridge);
-        await bridge.gate.promise;
+        await bridge.gate;
         waiting.delete(bridge);
         if (bridge.failure) throw bridge.failure.reason;
-        bridge.gate = deferred(false);
+        bridge.gate = newPromise(false);
         postOrFail(bridge, "chunk", chunk);
     },
     close() {
@@ -114,7 +114,7 @@ const makeWritableEnd = bridge => new WritableStream({
 });
 
 const createBridge = (transport, id, side, isReceiver) => {
-    const bridge = { transport, id, side, stream: undefined, gate: deferred(false), ended: false, failure: undefined };
+    const bridge = { transport, id, side, stream: undefined, gate: newPromise(false), ended: false, failure: undefined };
     bridge.stream = side === "readable" ? makeReadableEnd(bridge) : makeWritableEnd(bridge);
     if (!tables.has(transport)) tables.set(transport, new Map());
     const reference = isReceiver && new WeakRef(bridge);
@@ -151,11 +151,11 @@ const exportStream = (stream, transport, startActions) => {
             [stream.readable, stream.writable].map(side => exportStream(side, transport, startActions));
         return { kind: "transform", readable, writable };
     }
-    const ownKind = kind(stream), id = `${transport.prefix}/${++lastId}`, start = deferred(false);
+    const ownKind = kind(stream), id = `${transport.prefix}/${++lastId}`, start = newPromise(false);
     const bridge = createBridge(transport, id, opposite[ownKind], false);
     const [source, destination] = ownKind === "readable" ? [stream, bridge.stream] : [bridge.stream, stream];
-    startActions.push(start.resolve);
-    upon(pipe(readState(source), writeState(destination), undefined, start.promise), undefined,
+    startActions.push(() => resolve(start));
+    upon(pipe(readState(source), writeState(destination), undefined, start), undefined,
         reason => failBridge(bridge, reason, true));
     return { kind: ownKind, id };
 };
@@ -170,7 +170,7 @@ const receive = (bridge, op, value) => {
     if (op === "error") {
         failBridge(bridge, value, false);
     } else if (bridge.side === "writable") {
-        if (op === "pull") bridge.gate.resolve();
+        if (op === "pull") resolve(bridge.gate);
     } else if (op === "chunk") {
         waiting.delete(bridge);
         enqueueRead(readState(bridge.stream), value);

@@ -1,7 +1,8 @@
 // TransformStream: what is written to one side comes out of the other, changed by a transformer.
 
 import {
-    call, checkInternal, deferred, dictionary, incompatible, internal, isObject, method, readStrategy, resolved, upon,
+    call, checkInternal, dictionary, incompatible, internal, isObject, method, newPromise, readStrategy, reject, resolve,
+    resolved, upon,
 } from "quillmere:internal/streams/common";
 import {
     checkReadable, closeRead, desiredRead, enqueueRead, errorRead, ReadableStream, readState,
@@ -13,8 +14,8 @@ const { apply } = Reflect;
 const setPressure = (state, pressure) => {
     if (state.pressure === pressure) return;
     state.pressure = pressure;
-    state.pressureChange.resolve();
-    state.pressureChange = deferred(true);
+    resolve(state.pressureChange);
+    state.pressureChange = newPromise(true);
 };
 
 const forgetCallbacks = state => { state.transform = state.flush = undefined; };
@@ -44,7 +45,7 @@ const enqueueTransform = (state, chunk) => {
 };
 
 const transformChunk = async (state, chunk) => {
-    if (state.pressure) await state.pressureChange.promise;
+    if (state.pressure) await state.pressureChange;
     if (isErroneous(state.write)) throw state.write.error;
     try {
         if (state.transform) await apply(state.transform, state.transformer, [chunk, state.controller]);
@@ -56,41 +57,41 @@ const transformChunk = async (state, chunk) => {
 };
 
 const closeTransform = async state => {
-    if (state.finished) return state.finished.result.promise;
-    const { result } = state.finished = { kind: "close", result: deferred(true) };
+    if (state.finished) return state.finished.result;
+    const { result } = state.finished = { kind: "close", result: newPromise(true) };
     try {
-        await call(state.flush, state.transformer, [state.controller]);
+        await call(state.flush, state.transformer, state.controller);
         forgetCallbacks(state);
         if (state.read.state === "errored") throw state.read.error;
         if (isOpen(state.read)) closeRead(state.read);
-        result.resolve();
+        resolve(result);
     } catch (error) {
         errorTransform(state, error);
-        result.reject(error);
+        reject(result, error);
         throw error;
     }
 };
 
 /// One side was cancelled or aborted.
 const cancelTransform = (state, reason, fromReadable) => {
-    if (state.finished) return state.finished.kind === "close" ? resolved() : state.finished.result.promise;
-    const { result } = state.finished = { kind: "cancel", result: deferred(true) };
+    if (state.finished) return state.finished.kind === "close" ? resolved() : state.finished.result;
+    const { result } = state.finished = { kind: "cancel", result: newPromise(true) };
     const { cancel, transformer, read, write } = state;
     forgetCallbacks(state);
     state.cancel = undefined;
-    upon(call(cancel, transformer, [reason]), () => {
+    upon(call(cancel, transformer, reason), () => {
         const failure = fromReadable ? isErroneous(write) && write : read.state === "errored" && read;
         if (cancel && failure) {
-            result.reject(failure.error);
+            reject(result, failure.error);
         } else {
             errorTransform(state, reason);
-            result.resolve();
+            resolve(result);
         }
     }, error => {
         errorTransform(state, error);
-        result.reject(error);
+        reject(result, error);
     });
-    return result.promise;
+    return result;
 };
 
 let controlledTransform;
@@ -139,25 +140,25 @@ export class TransformStream {
         if (readableType !== undefined || source.writableType !== undefined) {
             throw new RangeError("Transform stream types must be undefined");
         }
-        const started = deferred(true);
+        const started = newPromise(true);
         const state = {
             transformer: source, transform, flush, cancel, controller: undefined,
             readable: undefined, writable: undefined, read: undefined, write: undefined,
-            pressure: true, pressureChange: deferred(true), finished: undefined,
+            pressure: true, pressureChange: newPromise(true), finished: undefined,
         };
         state.controller = new TransformStreamDefaultController(internal, state);
         state.readable = new ReadableStream({
             __proto__: null,
-            start: () => started.promise,
+            start: () => started,
             pull() {
                 setPressure(state, false);
-                return state.pressureChange.promise;
+                return state.pressureChange;
             },
             cancel: reason => cancelTransform(state, reason, true),
         }, { __proto__: null, highWaterMark: reading.highWaterMark ?? 0, size: reading.size });
         state.writable = new WritableStream({
             __proto__: null,
-            start: () => started.promise,
+            start: () => started,
             write: chunk => transformChunk(state, chunk),
             close: () => closeTransform(state),
             abort: reason => cancelTransform(state, reason, false),
@@ -165,7 +166,7 @@ export class TransformStream {
         state.read = readState(state.readable);
         state.write = writeState(state.writable);
         this.#state = state;
-        started.resolve(start && apply(start, source, [state.controller]));
+        resolve(started, start && apply(start, source, [state.controller]));
     }
 
     get readable() { return transformState(this).readable; }

@@ -1,8 +1,8 @@
 // WritableStream with its writer and controller. One write or close is in flight at a time.
 
 import {
-    attempt, call, checkInternal, checkSize, deferred, dictionary, failed, incompatible, internal, isObject, measure,
-    method, Queue, readStrategy, replaceRejected, resolved, toHighWaterMark, upon,
+    call, checkInternal, checkSize, dictionary, failed, incompatible, internal, isObject, measure, method, newPromise,
+    Queue, readStrategy, reject, replaceRejected, resolve, resolved, toHighWaterMark, upon,
 } from "quillmere:internal/streams/common";
 
 const { apply } = Reflect;
@@ -23,36 +23,37 @@ const hasBackpressure = state => state.queue.total >= state.highWaterMark;
 const updatePressure = (state, previous) => {
     const { writer } = state, pressure = hasBackpressure(state);
     if (!writer || pressure === previous || state.state !== "writable" || state.closeRequest) return;
-    if (pressure) writer.ready = deferred(true);
-    else writer.ready.resolve();
+    if (pressure) writer.ready = newPromise(true);
+    else resolve(writer.ready);
 };
 
 const forgetCallbacks = state => { state.write = state.close = state.abort = undefined; };
 
-const endEntry = (state, entry) => {
-    const previous = hasBackpressure(state);
+const endEntry = state => {
+    const entry = state.inFlight, previous = hasBackpressure(state);
     state.queue.shift();
     state.inFlight = undefined;
-    entry.result.resolve();
+    resolve(entry.result);
     if (entry.close) {
         state.state = "closed";
         state.error = undefined;
-        state.abortRequest?.result.resolve();
+        resolve(state.abortRequest?.result);
         state.abortRequest = undefined;
-        state.writer?.closed.resolve();
+        resolve(state.writer?.closed);
     } else {
         updatePressure(state, previous);
         advanceWrite(state);
     }
 };
 
-const failEntry = (state, entry, reason) => {
+const failEntry = (state, reason) => {
+    const entry = state.inFlight;
     state.queue.shift();
     state.inFlight = undefined;
-    entry.result.reject(reason);
+    reject(entry.result, reason);
     if (entry.close) {
         state.closeRequest = undefined;
-        state.abortRequest?.result.reject(reason);
+        reject(state.abortRequest?.result, reason);
         state.abortRequest = undefined;
     }
     if (state.state === "writable") errorWrite(state, reason);
@@ -62,12 +63,12 @@ const failEntry = (state, entry, reason) => {
 const advanceWrite = state => {
     if (!state.started || state.inFlight) return;
     if (state.state === "erroring") finishWriteError(state);
-    if (state.state !== "writable" || !state.queue.length) return;
-    const entry = state.inFlight = state.queue.first;
+    if (state.state !== "writable" || !state.queue.entries.length) return;
+    const entry = state.inFlight = state.queue.entries[0];
     const { write, close, sink } = state;
     if (entry.close) forgetCallbacks(state);
-    const done = entry.close ? call(close, sink, []) : call(write, sink, [entry.value, state.controller]);
-    upon(done, () => endEntry(state, entry), reason => failEntry(state, entry, reason));
+    const done = entry.close ? call(close, sink) : call(write, sink, entry.value, state.controller);
+    upon(done, state.onWritten, state.onFailure);
 };
 
 export const errorWrite = (state, reason) => {
@@ -83,25 +84,25 @@ const finishWriteError = state => {
     if (!state.started || state.inFlight || state.state !== "erroring") return;
     state.state = "errored";
     const { abort, sink, abortRequest, error } = state;
-    for (const entry of state.queue.clear()) if (!entry.close) entry.result.reject(error);
+    for (const entry of state.queue.clear()) if (!entry.close) reject(entry.result, error);
     forgetCallbacks(state);
     const finalise = () => {
-        state.closeRequest?.reject(error);
+        reject(state.closeRequest, error);
         state.closeRequest = undefined;
-        state.writer?.closed.reject(error);
+        reject(state.writer?.closed, error);
     };
     state.abortRequest = undefined;
     if (!abortRequest) {
         finalise();
     } else if (abortRequest.alreadyErroring) {
-        abortRequest.result.reject(error);
+        reject(abortRequest.result, error);
         finalise();
     } else {
-        upon(call(abort, sink, [abortRequest.reason]), () => {
-            abortRequest.result.resolve();
+        upon(call(abort, sink, abortRequest.reason), () => {
+            resolve(abortRequest.result);
             finalise();
         }, reason => {
-            abortRequest.result.reject(reason);
+            reject(abortRequest.result, reason);
             finalise();
         });
     }
@@ -112,11 +113,11 @@ export const isClosing = state => state.closeRequest !== undefined || state.stat
 export const closeWrite = state => {
     if (isClosing(state) || state.state === "errored") return failed(closing());
     const pressure = hasBackpressure(state);
-    const result = state.closeRequest = deferred(false);
+    const result = state.closeRequest = newPromise(false);
     state.queue.push({ value: undefined, size: 0, result, close: true });
-    if (pressure && state.state === "writable") state.writer?.ready.resolve();
+    if (pressure && state.state === "writable") resolve(state.writer?.ready);
     advanceWrite(state);
-    return result.promise;
+    return result;
 };
 
 /// Made for those who ask for it, be it before or after the abort.
@@ -131,29 +132,29 @@ const signalOf = state => {
 export const abortWrite = (state, reason) => {
     const isOver = () => state.state === "closed" || state.state === "errored";
     if (isOver()) return resolved();
-    if (state.abortRequest) return state.abortRequest.result.promise;
+    if (state.abortRequest) return state.abortRequest.result;
     // Listeners of the signal run now. They may abort or close the stream.
     state.aborted = { reason };
     state.abortController?.abort(reason);
-    if (state.abortRequest) return state.abortRequest.result.promise;
+    if (state.abortRequest) return state.abortRequest.result;
     if (isOver()) return resolved();
-    const result = deferred(false);
+    const result = newPromise(false);
     state.abortRequest = { result, reason, alreadyErroring: state.state === "erroring" };
     if (state.state === "erroring") finishWriteError(state);
     else errorWrite(state, reason);
-    return result.promise;
+    return result;
 };
 
 // --- Writers
 
 export const acquireWriter = state => {
     if (state.writer) throw locked();
-    const writer = { stream: state, ready: deferred(true), closed: deferred(true) };
+    const writer = { stream: state, ready: newPromise(true), closed: newPromise(true) };
     state.writer = writer;
-    if (isErroneous(state)) writer.ready.reject(state.error);
-    else if (state.state === "closed" || state.closeRequest || !hasBackpressure(state)) writer.ready.resolve();
-    if (state.state === "closed") writer.closed.resolve();
-    if (state.state === "errored") writer.closed.reject(state.error);
+    if (isErroneous(state)) reject(writer.ready, state.error);
+    else if (state.state === "closed" || state.closeRequest || !hasBackpressure(state)) resolve(writer.ready);
+    if (state.state === "closed") resolve(writer.closed);
+    if (state.state === "errored") reject(writer.closed, state.error);
     return writer;
 };
 
@@ -184,32 +185,34 @@ export const writeChunk = (writer, chunk) => {
         return failed(error);
     }
     const previous = hasBackpressure(state);
-    const result = deferred(false);
+    const result = newPromise(false);
     state.queue.push({ value: chunk, size, result, close: false });
     updatePressure(state, previous);
     advanceWrite(state);
-    return result.promise;
+    return result;
 };
 
 let writerRecord;
 /// The operation on the stream that a writer holds.
-const withStream = (writer, operation) => attempt(() => {
+const withStream = (writer, operation) => call(() => {
     const { stream } = writerRecord(writer);
     return stream ? operation(stream) : failed(released());
 });
+
+const writeThrough = (writer, chunk) => writeChunk(writerRecord(writer), chunk);
 
 export class WritableStreamDefaultWriter {
     #writer;
     static { writerRecord = value => isObject(value) && #writer in value ? value.#writer : incompatible(); }
     constructor(stream) { this.#writer = acquireWriter(writeState(stream)); }
-    get closed() { return attempt(() => writerRecord(this).closed.promise); }
-    get ready() { return attempt(() => writerRecord(this).ready.promise); }
+    get closed() { return call(() => writerRecord(this).closed); }
+    get ready() { return call(() => writerRecord(this).ready); }
     get desiredSize() {
         const { stream } = writerRecord(this);
         if (!stream) throw released();
         return desiredWrite(stream);
     }
-    write(chunk = undefined) { return attempt(() => writeChunk(writerRecord(this), chunk)); }
+    write(chunk = undefined) { return call(writeThrough, undefined, this, chunk); }
     close() { return withStream(this, closeWrite); }
     abort(reason = undefined) { return withStream(this, stream => abortWrite(stream, reason)); }
     releaseLock() { releaseWriter(writerRecord(this)); }
@@ -253,6 +256,7 @@ export class WritableStream {
             highWaterMark: toHighWaterMark(highWaterMark, 1), size, queue: new Queue(),
             sink, write, close, abort, controller: undefined, writer: undefined, closeRequest: undefined,
             abortController: undefined, aborted: undefined, abortRequest: undefined,
+            onWritten: () => endEntry(state), onFailure: reason => failEntry(state, reason),
         };
         state.controller = new WritableStreamDefaultController(internal, state);
         this.#state = state;
@@ -276,7 +280,7 @@ export class WritableStream {
     }
 }
 
-const unlocked = (stream, operation) => attempt(() => {
+const unlocked = (stream, operation) => call(() => {
     const state = writeState(stream);
     return state.writer ? failed(locked()) : operation(state);
 });
