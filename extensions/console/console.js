@@ -49,7 +49,7 @@ function formatObject(object, seen) {
 }
 
 /// `seen` holds the objects on the path from the top value.
-function formatNested(value, seen) {
+function formatNested(value, seen = undefined) {
     switch (typeof value) {
         case "string": return `"${value}"`;
         case "bigint": return `${value}n`;
@@ -58,6 +58,7 @@ function formatNested(value, seen) {
         default: return String(value);
     }
     if (value === null) return "null";
+    seen ??= new Set();
     if (seen.has(value)) return "[Circular]";
     seen.add(value);
     try {
@@ -67,7 +68,7 @@ function formatNested(value, seen) {
     }
 }
 
-const formatInContainer = value => formatNested(value, new Set());
+const formatInContainer = value => formatNested(value);
 const formatValue = value => typeof value === "string" ? value : formatInContainer(value);
 
 /// %o
