@@ -16,8 +16,15 @@ namespace {
 
 using Codec = std::variant<std::unique_ptr<Compressor>, std::unique_ptr<Decompressor>, TextDecoder>;
 
+/// About what each kind takes: the collector must know what hangs on the streams that scripts have forgotten.
+constexpr std::uint64_t codec_bytes[] = {270'000, 45'000, 200};
+
 struct CodecTable {
-    std::unordered_map<std::uint32_t, Codec> codecs;
+    struct Entry {
+        Codec codec;
+        quor::OwnedBytes owned;
+    };
+    std::unordered_map<std::uint32_t, Entry> codecs;
     std::uint32_t last_id = 0;
 };
 
@@ -52,7 +59,9 @@ ThrowOr<Codec> make_codec(Agent& agent, std::string_view kind, std::string_view 
 ThrowOr<std::uint32_t> internal_stream_codec_create(Agent& agent, CodecTable& table, Text kind, Text format, Flag fatal,
                                                     Flag ignore_bom) {
     Codec codec = TRY(make_codec(agent, kind, format, {.fatal = fatal, .ignore_bom = ignore_bom}));
-    table.codecs.insert_or_assign(++table.last_id, std::move(codec));
+    quor::OwnedBytes owned;
+    owned.set(agent.heap, codec_bytes[codec.index()]);
+    table.codecs.insert_or_assign(++table.last_id, CodecTable::Entry{std::move(codec), std::move(owned)});
     return table.last_id;
 }
 
@@ -77,8 +86,8 @@ Output process(Codec& codec, std::string_view input, bool finish) {
 ThrowOr<> run_codec(Agent& agent, CodecTable& table, U32 id, Bytes input, Flag finish) {
     const auto found = table.codecs.find(id);
     if (found == table.codecs.end()) return agent.throw_type_error("Codec is closed");
-    const Output output = process(found->second, input.text(), finish);
-    const bool is_text = std::holds_alternative<TextDecoder>(found->second);
+    const Output output = process(found->second.codec, input.text(), finish);
+    const bool is_text = std::holds_alternative<TextDecoder>(found->second.codec);
     if (finish || output.invalid) table.codecs.erase(found);
     const Value data = TRY(is_text ? to_value(agent, output.data) : to_byte_array(agent, output.data));
     const Value result[] = {data, quor::boolean(output.invalid)};

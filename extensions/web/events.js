@@ -281,6 +281,7 @@ class EventTarget {
       record.signal.addEventListener("abort", entry.onAbort, { once: true });
     }
     listeners.push(entry);
+    this.#data.onChange?.();
   }
 
   removeEventListener(type, callback, options) {
@@ -292,6 +293,7 @@ class EventTarget {
     if (place < 0) return;
     forgetSignal(listeners[place]);
     listeners.splice(place, 1);
+    this.#data.onChange?.();
   }
 
   dispatchEvent(event) {
@@ -320,6 +322,7 @@ const abortSignal = (signal, reason) => {
   if (inner.aborted) return;
   inner.aborted = true;
   inner.reason = reason;
+  unfollow(signal);
   for (const algorithm of inner.algorithms) {
     try {
       algorithm();
@@ -329,10 +332,45 @@ const abortSignal = (signal, reason) => {
   }
   inner.algorithms.clear();
   signal.dispatchEvent(new Event("abort"));
+  for (const reference of inner.followers) {
+    const follower = reference.deref();
+    if (follower) abortSignal(follower, reason);
+  }
+};
+
+// A signal made by `any` follows its sources. They hold it only while somebody listens to it, so a source that lives long
+// doesn't gather what nobody needs any more.
+const collectedFollowers = new FinalizationRegistry(({ sources, reference }) => {
+  for (const source of sources) {
+    const signal = source.deref();
+    if (signal) signalState(signal).followers.delete(reference);
+  }
+});
+const follow = (signal, sources) => {
+  const inner = signalState(signal), reference = new WeakRef(signal);
+  Object.assign(inner, { sources, reference });
+  for (const source of sources) signalState(source).followers.add(reference);
+  collectedFollowers.register(signal, { sources: sources.map(source => new WeakRef(source)), reference }, reference);
+  targetData(signal).onChange = () => {
+    const isHeard = inner.algorithms.size > 0 || targetData(signal).listeners.abort?.length > 0;
+    for (const source of inner.sources) signalState(source).heard[isHeard ? "add" : "delete"](signal);
+  };
+};
+const unfollow = signal => {
+  const { sources, reference } = signalState(signal);
+  for (const source of sources) {
+    signalState(source).followers.delete(reference);
+    signalState(source).heard.delete(signal);
+  }
+  if (reference) collectedFollowers.unregister(reference);
+  signalState(signal).sources = [];
 };
 
 class AbortSignal extends EventTarget {
-  #state = { aborted: false, reason: undefined, algorithms: new Set() };
+  #state = {
+    aborted: false, reason: undefined, algorithms: new Set(),
+    followers: new Set(), heard: new Set(), sources: [], reference: undefined,
+  };
   static {
     signalState = value => {
       if (value === null || typeof value !== "object" || !(#state in value)) throw new TypeError("Expected an AbortSignal");
@@ -369,11 +407,8 @@ class AbortSignal extends EventTarget {
       result.#state.reason = aborted.reason;
       return result;
     }
-    const follow = event => {
-      for (const signal of sources) signal.removeEventListener("abort", follow);
-      abortSignal(result, event.target.reason);
-    };
-    for (const signal of sources) signal.addEventListener("abort", follow);
+    // Not other followers, but what they follow: nobody else may hold them.
+    follow(result, [...new Set(sources.flatMap(signal => signalState(signal).sources.length ? signalState(signal).sources : signal))]);
     return result;
   }
 }
@@ -390,9 +425,14 @@ Object.assign(__quillmere__, {
   internal_abort_signal_reason: signal => signalState(signal).reason,
   internal_abort_signal_add: (signal, algorithm) => {
     const inner = signalState(signal);
-    if (!inner.aborted) inner.algorithms.add(algorithm);
+    if (inner.aborted) return;
+    inner.algorithms.add(algorithm);
+    targetData(signal).onChange?.();
   },
-  internal_abort_signal_remove: (signal, algorithm) => { signalState(signal).algorithms.delete(algorithm); },
+  internal_abort_signal_remove: (signal, algorithm) => {
+    signalState(signal).algorithms.delete(algorithm);
+    targetData(signal).onChange?.();
+  },
 });
 
 Object.assign(globalThis, {

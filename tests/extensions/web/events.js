@@ -55,3 +55,12 @@ battery.dispatchEvent(new Event("levelchange"));
 battery.removeEventListener("levelchange", listener);
 battery.dispatchEvent(new Event("levelchange"));
 expect(listener.count, 1);
+
+// A signal that follows others reaches its listeners, though nobody else holds it.
+const late = new AbortController(), reasons = [];
+AbortSignal.any([AbortSignal.any([late.signal]), late.signal])
+  .addEventListener("abort", event => reasons.push(event.target.reason));
+for (let i = 0; i < 20000; i++) AbortSignal.any([late.signal]);
+await new Promise(resolve => setTimeout(resolve));
+late.abort("late");
+expect(reasons, "late");
