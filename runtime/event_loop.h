@@ -1,6 +1,7 @@
 #pragma once
 
 #include <chrono>
+#include <deque>
 #include <functional>
 #include <map>
 #include <optional>
@@ -49,23 +50,18 @@ private:
 class JobQueue {
 public:
     void push(const quor::Job& job) { jobs_.push_back(job); }
-    bool empty() const { return next_ == jobs_.size(); }
+    bool empty() const { return jobs_.empty(); }
     quor::Job take() {
-        const quor::Job job = jobs_[next_++];
-        if (empty()) {
-            jobs_.clear(), next_ = 0;
-        } else if (next_ == 4096) {  // a queue that never runs dry doesn't grow
-            jobs_.erase(jobs_.begin(), jobs_.begin() + 4096), next_ = 0;
-        }
+        const quor::Job job = jobs_.front();
+        jobs_.pop_front();
         return job;
     }
     void for_each_handle(auto&& visit) {
-        for (std::size_t i = next_; i < jobs_.size(); ++i) jobs_[i].for_each_handle(visit);
+        for (quor::Job& job : jobs_) job.for_each_handle(visit);
     }
 
 private:
-    std::vector<quor::Job> jobs_;
-    std::size_t next_ = 0;
+    std::deque<quor::Job> jobs_;
 };
 
 /// What the engine's thread has to do. One turn runs all jobs and then one task: a timer that is due, or a handler of

@@ -68,12 +68,29 @@ void HostData::cancel_timeout_job(std::uint64_t key) {
     std::erase_if(loop.timeout_jobs.entries(), [&](const auto& entry) { return entry.first.number == key; });
 }
 
+namespace {
+
+bool is_handled(const Agent& agent, Value promise) {
+    return agent.heap[quor::Index<quor::PromiseHeapData>(promise)].handled;
+}
+
+}
+
 void HostData::promise_rejection_tracker(Agent&, Object promise, Rejection operation) {
     if (operation == Rejection::Reject) {
-        unhandled_rejections.push_back(promise);
-    } else {
-        std::erase(unhandled_rejections, promise);
+        rejections_.push_back(promise);
+    } else if (++handled_rejections_ * 2 > rejections_.size()) {
+        // Not one by one, which would take quadratic time.
+        std::erase_if(rejections_, [&](Value each) { return is_handled(*agent, each); });
+        handled_rejections_ = 0;
     }
+}
+
+Value HostData::take_unhandled_rejection() {
+    const auto first = std::ranges::find_if_not(rejections_, [&](Value each) { return is_handled(*agent, each); });
+    const Value promise = first == rejections_.end() ? Value() : *first;
+    rejections_.clear(), handled_rejections_ = 0;
+    return promise;
 }
 
 void HostData::post_from_any_thread(std::move_only_function<void(Agent&)> work) {
@@ -87,7 +104,7 @@ void HostData::for_each_handle(quor::HandleVisitor& visitor) {
     loop.jobs.for_each_handle(visitor);
     for (auto& [key, job] : loop.timeout_jobs.entries()) job.for_each_handle(visitor);
     for (Value& promise : op_promises_) visitor(promise);
-    for (Value& promise : unhandled_rejections) visitor(promise);
+    for (Value& promise : rejections_) visitor(promise);
     for (auto& [owner, modules] : modules_) {
         for (auto& [name, module] : modules) visitor(module);
     }

@@ -92,8 +92,8 @@ public:
     std::function<void(CoreError)> on_error;
     /// Calls a function from outside of all scripts, in the runtime's realm. What it throws is reported.
     void call_back(Value function, std::span<const Value> arguments, Gc gc);
-    /// Rejected promises that nobody handles (yet).
-    std::vector<Value> unhandled_rejections;
+    /// The first of the rejected promises that nobody handles, or word 0. It and all others are forgotten.
+    Value take_unhandled_rejection();
 
     // --- What the engine asks for
     void enqueue_job(Agent&, quor::Job job) override { loop.jobs.push(job); }
@@ -122,6 +122,8 @@ private:
     ThrowOr<quor::ModuleIndex> load_module(const std::string& name);
 
     std::vector<std::shared_ptr<void>> states_;
+    std::vector<Value> rejections_;  // promises that nobody handled when they were rejected
+    std::size_t handled_rejections_ = 0;
     std::vector<Value> op_promises_;  // word 0: free
     std::vector<OpId> free_ops_;
     std::vector<std::pair<const quor::RealmRecord*, std::unordered_map<std::string, quor::ModuleIndex>>> modules_;

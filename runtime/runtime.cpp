@@ -70,7 +70,6 @@ std::expected<void, CoreError> Runtime::run_file(const std::string& path) {
 std::expected<void, CoreError> Runtime::run_jobs() {
     EventLoop& loop = host.loop;
     loop.queue_due_jobs();
-    if (loop.jobs.empty() && entry_promises_.empty() && host.unhandled_rejections.empty()) return {};
     if (!loop.jobs.empty()) loop.announce_task();
     return enter([&](Gc gc) -> std::expected<void, CoreError> {
         while (!loop.jobs.empty()) {
@@ -85,10 +84,10 @@ std::expected<void, CoreError> Runtime::run_jobs() {
             if (promise.state == quor::PromiseHeapData::Rejected)
                 return std::unexpected(describe_rejection(agent, promise.result, ErrorKind::RuntimeError, gc));
         }
-        if (host.unhandled_rejections.empty()) return {};
-        const quor::Index<quor::PromiseHeapData> promise(host.unhandled_rejections.front());
-        host.unhandled_rejections.clear();
-        CoreError error = describe_rejection(agent, agent.heap[promise].result, ErrorKind::RuntimeError, gc);
+        const Value promise = host.take_unhandled_rejection();
+        if (!promise) return {};
+        const Value reason = agent.heap[quor::Index<quor::PromiseHeapData>(promise)].result;
+        CoreError error = describe_rejection(agent, reason, ErrorKind::RuntimeError, gc);
         error.causes = {std::move(error.message)};
         error.kind = ErrorKind::ExecutionError;
         error.message = make_error(error.kind, {"Unhandled promise rejection"}).message;

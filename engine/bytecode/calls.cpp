@@ -321,8 +321,7 @@ ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
 ThrowOr<> super_call_forward(Agent& agent, Gc gc) {
     const Frame& frame = *agent.frame;
     const Value parent = TRY(get_prototype_of(agent, Object(frame.registers[-1]), gc));
-    if (!is_constructor(agent, parent))
-        return agent.throw_type_error("'" + message_text(agent, parent, gc) + "' is not a constructor.");
+    if (!is_constructor(agent, parent)) return agent.throw_type_error("Expected callable function");
     return TRY(Construct(agent, Object(parent), {frame.arguments, frame.argument_count}, Object(frame.new_target), gc));
 }
 

@@ -220,9 +220,9 @@ ThrowOr<void> declare_var(Agent& agent, PropertyKey name, Gc gc) {
 // --- Scripts and eval
 
 Threw throw_diagnostic(Agent& agent, const ParsedSource& source, std::string_view before) {
-    const std::string& message = source.diagnostics.front().message;
-    if (message == "Maximum call stack size exceeded") return agent.throw_range_error(message);
-    return throw_syntax_error(agent, std::string(before) + message);
+    const syntax::Diagnostic& first = source.diagnostics.front();
+    if (first.stack_exhausted) return agent.throw_range_error(first.message);
+    return throw_syntax_error(agent, (first.misplaced ? "" : std::string(before)) + first.message);
 }
 
 namespace {

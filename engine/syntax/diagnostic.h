@@ -21,6 +21,7 @@ struct Diagnostic {
     std::string message;
     std::vector<LabelledSpan> spans;  // the first one is the place itself
     bool stack_exhausted = false;     // nesting limit: callers throw a RangeError in place of a SyntaxError
+    bool misplaced = false;           // `new.target` or `super`, which an eval text may use only in some places
 };
 
 }

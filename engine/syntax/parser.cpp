@@ -83,6 +83,13 @@ Expression* Parser::fail(Span span, std::string message) {
     return make<Node>(Kind::Null, span.start);
 }
 
+Expression* Parser::fail_misplaced(Span span, std::string message) {
+    const bool first = !failed_;
+    Expression* nothing = fail(span, std::move(message));
+    if (first) source_.diagnostics.back().misplaced = true;
+    return nothing;
+}
+
 void Parser::report(Span span, std::string message) {
     constexpr std::size_t enough = 50;
     if (source_.diagnostics.size() + 1 >= enough) return void(fail(span, std::move(message)));

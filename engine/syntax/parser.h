@@ -71,6 +71,7 @@ private:
 
     /// Reports a syntax error and stops the lexer. Answers a node, so that productions can return it.
     Expression* fail(Span span, std::string message);
+    Expression* fail_misplaced(Span span, std::string message);
     Expression* unexpected(std::string_view wanted = {});  // the current token
     void expected(Token wanted);
     void refuse_await(Span span);

@@ -362,7 +362,7 @@ Expression* Parser::parse_new() {
         if (!at_word(name_target)) return unexpected("`target`");
         next();
         if (!context_.new_target)
-            return fail({keyword.start, lexer_.previous_end}, "`new.target` is only available in functions");
+            return fail_misplaced({keyword.start, lexer_.previous_end}, "new.target only allowed within functions");
         use(use_new_target);
         return make_identifier(Kind::NewTarget, name_new_target, {keyword.start, lexer_.previous_end});
     }
@@ -383,8 +383,11 @@ Expression* Parser::parse_super() {
     const bool call = at(Token::ParenOpen);
     if (!call && !at(Token::Dot) && !at(Token::BracketOpen)) return unexpected("`(`, `.` or `[` behind `super`");
     if (call && !context_.super_call)
-        return fail(span, "`super()` is only available in the constructor of a derived class");
-    if (!call && !context_.super_property) return fail(span, "`super` is only available in methods");
+        return fail_misplaced(span, "super() is only valid in derived class constructors");
+    if (!call && !context_.super_property) {
+        return fail_misplaced(
+            span, "use of super property accesses only valid within methods or eval code within methods");
+    }
     use(call ? use_super_call : use_super_property);
     if (call) use(use_this);
     return make_identifier(Kind::Super, name_active_function, span);

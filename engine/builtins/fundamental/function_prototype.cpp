@@ -23,14 +23,14 @@ ThrowOr<> apply(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     return Call(agent, *function, arguments[0], list.span(), gc);
 }
 
-/// The length of a bound function: what is left of the target's.
+/// The length of a bound function: what is left of the target's, 255 at most as with every function.
 ThrowOr<> bound_length(Agent& agent, Object target, std::uint32_t bound, Gc gc) {
     const Scoped function(agent, target);
     if (!TRY(HasOwnProperty(agent, *function, "length", gc))) return Value::integer(0);
     const Value length = TRY(Get(agent, *function, "length", gc));
     if (!length.is_number()) return Value::integer(0);
     const double integer = TRY(ToIntegerOrInfinity(agent, length, gc));
-    return make_number(agent.heap, std::max(integer - bound, 0.0));
+    return Value::integer(static_cast<std::int64_t>(std::clamp(integer - bound, 0.0, 255.0)));
 }
 
 /// 20.2.3.2 Function.prototype.bind ( thisArg, ...args )
@@ -69,13 +69,13 @@ ThrowOr<> to_string(Agent& agent, Value this_value, Arguments, Gc) {
     const Heap& heap = agent.heap;
     if (this_value.tag() == Tag::ECMAScriptFunction) {
         const FunctionCode& code = heap[heap[Index<ECMAScriptFunctionHeapData>(this_value)].code];
+        if (code.node->is_default) return make_string(agent, "class { [ native code ] }");
         const syntax::Span span = code.node->span;
         return make_string(agent,
                            std::string_view(heap[code.source].parsed->text).substr(span.start, span.end - span.start));
     }
-    if (this_value.tag() == Tag::BuiltinConstructorFunction) return make_string(agent, "class { [ native code ] }");
     std::string text = "function ";
-    if (this_value.tag() == Tag::BuiltinFunction) {
+    if (this_value.tag() == Tag::BuiltinFunction || this_value.tag() == Tag::BuiltinConstructorFunction) {
         const Value name = heap[Index<BuiltinFunctionHeapData>(this_value)].name;
         if (name && name.is_string()) {
             const String string(name);

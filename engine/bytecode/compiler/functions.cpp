@@ -157,7 +157,9 @@ void Compiler::declare_program_names() {
     const auto is_global = [&](SymbolId id) { return parsed_.symbols[id].home == Home::Global; };
     if (std::ranges::none_of(scope.symbols, is_global)) return create_functions(scope);
     emit(Op::DeclareNames);
-    for (const FunctionDeclaration* declaration : scope.functions) {
+    std::vector<const FunctionDeclaration*> functions(scope.functions.begin(), scope.functions.end());
+    if (function_.kind == FunctionKind::Eval) std::ranges::reverse(functions);  // the last one comes first
+    for (const FunctionDeclaration* declaration : functions) {
         create_closure(*declaration->function, text(declaration->binding->name));
         if (is_global(declaration->binding->symbol)) {
             emit_wide(Op::DeclareFunction, 0, text_constant(declaration->binding->name));
