@@ -52,6 +52,8 @@ std::expected<void, CoreError> check_modules(std::span<const Extension> extensio
     for (const Extension& extension : extensions) {
         if (std::ranges::count(extensions, extension.name, &Extension::name) > 1)
             return fail(extension.name, "Extension was supplied more than once");
+    }
+    for (const Extension& extension : extensions) {
         for (const ScriptSource* module = extension.modules; module && !module->name.empty(); ++module) {
             const Extension* const provider = std::ranges::find_if(extensions, [&](const Extension& other) {
                                                   return find_builtin_module({&other, 1}, module->name) != nullptr;

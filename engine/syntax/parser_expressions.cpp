@@ -385,8 +385,8 @@ Expression* Parser::parse_super() {
     if (call && !context_.super_call)
         return fail_misplaced(span, "super() is only valid in derived class constructors");
     if (!call && !context_.super_property) {
-        return fail_misplaced(
-            span, "use of super property accesses only valid within methods or eval code within methods");
+        return fail_misplaced(span,
+                              "use of super property accesses only valid within methods or eval code within methods");
     }
     use(call ? use_super_call : use_super_property);
     if (call) use(use_this);

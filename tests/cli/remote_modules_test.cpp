@@ -62,3 +62,34 @@ TEST_F(RemoteModules, RunAndStayOnDisk) {
     }
     EXPECT_EQ(run(program), "typed 3 /lib/a.js\n");  // nobody answers any more
 }
+
+TEST_F(RemoteModules, FormGraphs) {
+    HttpsServer server(certificate);
+    server.responses["/cycle/a.js"] = {.body = R"(
+        import { b, late } from "./b.js";
+        export const a = "a" + b;
+        export const again = late();)"};
+    server.responses["/cycle/b.js"] = {.body = R"(
+        import { a } from "./a.js";
+        export const b = await "b", late = () => a;)"};
+    server.responses["/throws.js"] = {.body = "console.log('once'); await null; throw new Error('late');"};
+    server.responses["/needs.js"] = {.body = "import './throws.js'; console.log('never');"};
+    server.responses["/pinned.js"] = {.body = "abc"};
+    server.responses["/changed.js"] = {.body = "abd"};
+    const std::string pin = R"(": "sha256-ungWv48Bz+pBQUDeXa4iI7ADYaOWF3qctBD/YfIAFa0=")";
+    const std::string address = server.address();
+    std::ofstream(folder / "quillmere.json")
+        << R"({"imports": {"far/": ")" << address << R"(/"}, "integrity": {")" << address << "/pinned.js" << pin
+        << R"(, ")" << address << "/changed.js" << pin << "}}";
+    EXPECT_EQ(run(R"(
+        import { a, again } from "far/cycle/a.js";
+        console.log(a, again);
+        const tell = error => (console.log(error.message.replace(/https\S*\//, "")), error);
+        const errors = [];
+        for (const name of ["throws", "needs", "throws"]) errors.push(await import(`far/${name}.js`).catch(tell));
+        console.log(errors[0] === errors[1], errors[0] === errors[2]);
+        await import("far/pinned.js").catch(tell);
+        await import("far/changed.js").catch(tell);)"),
+              "ab ab\nonce\nlate\nlate\nlate\ntrue true\nCannot access undeclared variable 'abc'.\n"
+              "The integrity of module changed.js is not sha256-ungWv48Bz+pBQUDeXa4iI7ADYaOWF3qctBD/YfIAFa0=\n");
+}

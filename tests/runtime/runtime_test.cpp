@@ -5,6 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
+#include <thread>
 
 #include "runtime/async_op.h"
 
@@ -17,9 +18,11 @@ struct Log {
 };
 void record(Log& log, Text text) { log.text += text + ";"; }
 std::string shout(Text text) { return text + "!"; }
+constexpr std::chrono::milliseconds long_time(500);
 Value read_later(Agent& agent, Text text) {
     return run_blocking(agent, [text]() -> Outcome<std::string> {
         if (text == "bad") return std::unexpected("no such text");
+        if (text == "slow") std::this_thread::sleep_for(long_time);
         return "later " + text;
     });
 }
@@ -73,4 +76,12 @@ TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
         try { await read_later('bad') } catch (reason) { record('caught ' + reason) })"),
               "now;later a;later b;caught no such text;");
     EXPECT_EQ(run("await 0; read_later('bad')"), "Runtime error: Unhandled promise rejection");
+}
+
+TEST(AsyncOps, DoNotHoldUpAFailure) {
+    const auto start = std::chrono::steady_clock::now();
+    EXPECT_EQ(run("read_later('slow'); throw 'over'"), "over");
+    EXPECT_EQ(run("read_later('slow'); await null; throw 'over'"), "over");
+    EXPECT_LT(std::chrono::steady_clock::now() - start, long_time);
+    std::this_thread::sleep_for(long_time + std::chrono::milliseconds(50));  // their outcomes find nobody
 }

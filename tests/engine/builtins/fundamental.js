@@ -46,6 +46,14 @@ const cases = [
     [`Function("}, function() {")`, "throws Invalid function source text."],
     [`Function(Array.from({ length: 256 }, (_, i) => "a" + i).join(), "")`, "throws Too many arguments in function call"],
     [`let order = ""; try { Function({ toString() { order += 1; throw 1; } }, { toString() { order += 2; } }) } catch { } order`, "1"],
+    [`[parseInt, Map, (() => 1).bind(), class A {}, class A { constructor() {} }].map(String)`,
+        ["function parseInt() { [ native code ] }", "function Map() { [ native code ] }", "function () { [ native code ] }",
+            "class { [ native code ] }", "class A { constructor() {} }"]],
+    [`const f = (a, b, c) => 1; const length = value => Object.defineProperty(() => 1, "length", { value }).bind().length;
+      [f.bind(0, 1, 2).length, f.bind(0, 1, 2, 3, 4, 5).length, length(Infinity), length(-Infinity), length(2.7), length("3")]`,
+        [1, 0, 255, 0, 2, 0]],
+    [`class A {} class B extends A {} Object.setPrototypeOf(B, parseInt); new B()`, "throws Expected callable function"],
+    [`const thrower = Object.getOwnPropertyDescriptor(Function.prototype, "caller").get; Object.isFrozen(thrower) + thrower.name`, "true"],
     // Boolean, Symbol
     [`Boolean.prototype.valueOf.call(1)`, "throws Not a Boolean or Boolean object"],
     [`[new Boolean(0).valueOf(), Boolean(""), new Boolean(1).toString()]`, [false, false, "true"]],
@@ -68,7 +76,12 @@ const cases = [
     [`(0, eval)("'use strict'; 'second'")`, "second"],
     [`(0, eval)("var indirect = 1; function indirectFunction() { return 2; }"); [delete globalThis.indirect, indirectFunction()]`, [true, 2]],
     [`{ let w; eval("var w"); }`, "throws Redeclaration of variable 'w'"],
-    [`(0, eval)("new.target")`, "throws Invalid eval source text: "],
+    [`(0, eval)("new.target")`, "throws new.target only allowed within functions"],
+    [`(function () { eval("super.x") })()`, "throws use of super property accesses only valid within methods"],
+    [`({ m() { eval("super()") } }).m()`, "throws super() is only valid in derived class constructors"],
+    [`eval("(")`, "throws Invalid eval source text: "],
+    [`(0, eval)("function first() {} function second() {} function first() { return 1 }");
+      const names = Object.keys(globalThis); [names.indexOf("first") < names.indexOf("second"), first()]`, [true, 1]],
     [`globalThis.again = "eval(again)"; eval(again)`, "throws Maximum call stack size exceeded"],
     // numbers
     [`[parseInt("  -0x1F"), parseInt("0x1F", 10), parseInt("12", 4294967312), parseInt(null, 36), parseInt(0.0000005)]`,

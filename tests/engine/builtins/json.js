@@ -19,6 +19,16 @@ const cases = [
         '[1,null,{"a":4}]'],
     [`let keys = ""; JSON.parse('[[5],{"x":6}]', function (key, value) { keys += key + (this[key] === value) + " "; }); keys`,
         "0true 0true xtrue 1true true "],
+    // the reviver changes what is still to come
+    [`show(JSON.parse('[1,2,3,4]', function (key, value) { if (key === "0") this.length = 1; return value }))`, "[1]"],
+    [`show(JSON.parse('[1,2]', function (key, value) { if (key === "0") this.push(5); return value }))`, "[1,2,5]"],
+    [`show(JSON.parse('{"a":1,"b":2,"c":[0]}', function (key, value) {
+          if (key === "a") delete this.b, this.c = new Proxy([5, 6], {}), this.d = 1;
+          return value }))`, '{"a":1,"c":[5,6],"d":1}'],
+    [`show(JSON.parse('[1,2]', function (key, value) { if (key === "0") Object.freeze(this); return 9 }))`, "9"],
+    [`JSON.parse('[1,[2]]', function (key, value) {
+          if (key === "0") { const { proxy, revoke } = Proxy.revocable([], {}); this[1] = proxy; revoke(); }
+          return value })`, "throws Proxy target is missing"],
     // stringify
     [`JSON.stringify(undefined)`, undefined],
     [`JSON.stringify([undefined, () => 1, Symbol(), NaN, -0, 1e21, null])`, "[null,null,null,null,0,1e+21,null]"],
@@ -40,6 +50,8 @@ const cases = [
     [`const o = { a: { toJSON(key) { delete o.b; o.c = 7; o.d = 8; return key; } }, b: 1, c: 2 }; JSON.stringify([o, o])`,
         '[{"a":"a","c":7},{"a":"a","c":7,"d":8}]'],
     [`const o = { get a() { o.b = { x: 1 }; return 1; }, b: 2, e: 3 }; JSON.stringify(o)`, '{"a":1,"b":{"x":1},"e":3}'],
+    [`JSON.stringify([1, [2], 3], function (key, value) { if (key === "0") this.length = 0; return value })`, "[1,null,null]"],
+    [`const o = { toJSON: () => [o] }; JSON.stringify(o)`, "throws Maximum call stack size exceeded"],
     [`Object.prototype.toJSON = () => 5; const text = JSON.stringify({ a: 1 }); delete Object.prototype.toJSON;
       text + JSON.stringify({ a: 1 })`, '5{"a":1}'],
 ];
