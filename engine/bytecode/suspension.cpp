@@ -175,17 +175,13 @@ ThrowOr<void> continue_after_await(Agent& agent, Index<Suspended> suspended, Val
 
 namespace {
 
-using Queue = std::vector<AsyncGeneratorHeapData::Request>;
-
 AsyncGeneratorHeapData& record_of(Agent& agent, Value generator) {
     return agent.heap.edit(Index<AsyncGeneratorHeapData>(generator));
 }
 
 /// 27.6.3.5 AsyncGeneratorCompleteStep
 void complete_step(Agent& agent, const Value& generator, Value value, bool done, bool rejected, Gc gc) {
-    Queue& queue = record_of(agent, generator).queue;
-    const PromiseCapability capability = queue.front().capability;
-    queue.erase(queue.begin());
+    const PromiseCapability capability = record_of(agent, generator).take_request();
     if (rejected) {
         reject_promise(agent, capability, value);
     } else {
@@ -195,14 +191,14 @@ void complete_step(Agent& agent, const Value& generator, Value value, bool done,
 
 /// 27.6.3.10 AsyncGeneratorDrainQueue, with 27.6.3.9 AsyncGeneratorAwaitReturn
 void drain_queue(Agent& agent, const Value& generator, Gc gc) {
-    while (!record_of(agent, generator).queue.empty()) {
-        const AsyncGeneratorHeapData::Request& next = record_of(agent, generator).queue.front();
+    record_of(agent, generator).state = AsyncGeneratorHeapData::DrainingQueue;
+    while (record_of(agent, generator).has_request()) {
+        const AsyncGeneratorHeapData::Request& next = record_of(agent, generator).request();
         if (next.how != Resume::Return) {
             const bool throws = next.how == Resume::Throw;
             complete_step(agent, generator, throws ? next.value : undefined, true, throws, gc);
             continue;
         }
-        record_of(agent, generator).state = AsyncGeneratorHeapData::AwaitingReturn;
         const ThrowOr<Object> promise = PromiseResolve(agent, next.value, gc);
         if (!promise.threw()) {
             PromiseReactionRecord reaction;
@@ -210,7 +206,6 @@ void drain_queue(Agent& agent, const Value& generator, Gc gc) {
             reaction.on_fulfilled = generator;
             return perform_then(agent, promise.take(), reaction);
         }
-        record_of(agent, generator).state = AsyncGeneratorHeapData::Completed;
         complete_step(agent, generator, std::exchange(agent.thrown, {}), true, true, gc);
     }
     record_of(agent, generator).state = AsyncGeneratorHeapData::Completed;
@@ -221,7 +216,6 @@ void run_async_generator(Agent& agent, const Value& generator, Resume how, Value
     record.state = AsyncGeneratorHeapData::Executing;
     // Its code has a handler around all; only too deep a recursion gets here.
     if (resume(agent, record.suspended, how, value, gc).threw()) {
-        record_of(agent, generator).state = AsyncGeneratorHeapData::Completed;
         complete_step(agent, generator, std::exchange(agent.thrown, {}), true, true, gc);
         drain_queue(agent, generator, gc);
     }
@@ -231,9 +225,9 @@ void run_async_generator(Agent& agent, const Value& generator, Resume how, Value
 ThrowOr<> async_yield(Agent& agent, const Value& generator, Value value, Resume& how, Gc gc) {
     complete_step(agent, generator, value, false, false, gc);
     AsyncGeneratorHeapData& record = record_of(agent, generator);
-    if (!record.queue.empty()) {
-        how = record.queue.front().how;
-        return record.queue.front().value;
+    if (record.has_request()) {
+        how = record.request().how;
+        return record.request().value;
     }
     record.state = AsyncGeneratorHeapData::SuspendedYield;
     const Index<Suspended> suspended = suspend(agent);
@@ -274,7 +268,6 @@ ThrowOr<> resume_async_generator(Agent& agent, Value object, Resume how, Value v
 
 void async_generator_returned(Agent& agent, Object object, Value value, bool rejected, Gc gc) {
     const Scoped<Value> generator(agent, object);
-    record_of(agent, object).state = AsyncGeneratorHeapData::Completed;
     complete_step(agent, *generator, value, true, rejected, gc);
     drain_queue(agent, *generator, gc);
 }

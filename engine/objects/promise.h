@@ -92,15 +92,28 @@ struct AsyncGeneratorHeapData {
         SuspendedStart,
         SuspendedYield,
         Executing,
-        AwaitingReturn,
+        DrainingQueue,  // the body has ended: what still waits gets its answers, one after the other
         Completed
     } state = SuspendedStart;
     Index<Suspended> suspended;
     std::vector<Request> queue;
+    std::size_t answered = 0;  // that many at the front of the queue
+
+    bool has_request() const { return answered < queue.size(); }
+    const Request& request() const { return queue[answered]; }
+    PromiseCapability take_request() {
+        const PromiseCapability capability = queue[answered++].capability;
+        if (answered * 2 >= queue.size()) {
+            queue.erase(queue.begin(), queue.begin() + static_cast<std::ptrdiff_t>(answered));
+            answered = 0;
+        }
+        return capability;
+    }
 
     void for_each_handle(auto&& visit) {
         visit(backing_object), visit(suspended);
-        for (Request& request : queue) visit(request.value), request.capability.for_each_handle(visit);
+        for (std::size_t i = answered; i < queue.size(); ++i)
+            visit(queue[i].value), queue[i].capability.for_each_handle(visit);
     }
 };
 

@@ -59,7 +59,7 @@ Threw throw_uri_error(Agent& agent, std::string_view message) {
 
 /// How many UTF-16 units follow from a position on, as far as 3 * 4.
 std::size_t units_left(std::string_view text, std::size_t at) {
-    return utf::utf16_length(text.substr(at, text.size() - at > 48 ? 48 : text.npos));
+    return text.size() - at > 48 ? 12 : utf::utf16_length(text.substr(at));
 }
 
 /// 19.2.6.6 Decode ( string, preserveEscapeSet )

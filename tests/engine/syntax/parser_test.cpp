@@ -129,7 +129,7 @@ TEST(Parser, RefusesWithAMessageThatHelps) {
              {"switch (a) { default: default: }", "one `default` only"},
              {"new.target", "only allowed within functions"},
              {"super.a", "only valid within methods"},
-             {"class A { constructor() { super() } }", "constructor of a derived class"},
+             {"class A { constructor() { super() } }", "only valid in derived class constructors"},
              {"class A { constructor() {} constructor() {} }", "one constructor only"},
              {"class A { get constructor() {} }", "A constructor cannot be"},
              {"class A { #a; #a }", "already has a private element"},
