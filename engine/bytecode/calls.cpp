@@ -330,11 +330,19 @@ void throw_super_called_twice(Agent& agent) {
 }
 
 ThrowOr<> derived_result(Agent& agent, Value result, Value this_value, Gc gc) {
-    if (!result.is_undefined())
-        return agent.throw_type_error("derived class constructor returned invalid value " +
-                                      message_text(agent, result, gc));
-    if (!this_value) return agent.throw_error(ErrorType::ReferenceError, "Uninitialized this binding");
-    return this_value;
+    if (result.is_undefined() && this_value) return this_value;
+    const std::string text = result.is_undefined() ? "" : message_text(agent, result, gc);
+    // The constructor has ended: the error is one of its caller's realm.
+    const Agent::Place place = agent.place();
+    --agent.frame;
+    if (result.is_undefined()) {
+        (void)agent.throw_error(ErrorType::ReferenceError, "Uninitialized this binding");
+    } else {
+        (void)agent.throw_type_error("derived class constructor returned invalid value " + text);
+    }
+    ++agent.frame;
+    agent.blame(place);
+    return Threw{};
 }
 
 // --- `this` and the arguments

@@ -75,7 +75,7 @@ def run(test, suite, program):
         if ended.returncode < 0 or ended.returncode > 2:
             return "crashed", f"status {ended.returncode} {said}"
         if test.negative:
-            if not (ended.returncode == 1 and f"Uncaught {test.negative}" in said):
+            if not (ended.returncode == 1 and f"Uncaught {test.negative}" in ended.stderr):
                 return "failed", f"expected {test.negative}: {said}"
         elif ended.returncode != 0:
             return "failed", said

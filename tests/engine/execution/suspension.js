@@ -47,6 +47,22 @@ async function* numbers() {
 async function* numbersAgain() { yield 3; return "ignored"; }
 const thenable = { then(resolve) { print("then called"); resolve("thenable"); } };
 
+/// A request made while the queue gets its answers stands behind those that wait already.
+async function requestInBetween() {
+  const queue = async function* () {}(), order = [], asked = [];
+  const ask = (name) => asked.push(queue.next().then(() => order.push(name)));
+  Object.defineProperty(Object.prototype, "then", {
+    get() { if (this.done && asked.length === 2) ask("in between"); }, configurable: true,
+  });
+  const first = queue.return();
+  ask("second");
+  ask("third");
+  await first;
+  await Promise.all(asked);
+  delete Object.prototype.then;
+  print(order.join(", "));
+}
+
 counter("a", 3).then(print);
 counter("b", 2).then(print);
 (async () => {
@@ -57,5 +73,6 @@ counter("b", 2).then(print);
   const queue = numbers();
   const answers = await Promise.all([queue.next(), queue.next(), queue.return("stop"), queue.next()]);
   for (const { value, done } of answers) print(value, done);
+  await requestInBetween();
 })().then(() => print("end"));
 print("synchronous part done");
