@@ -389,7 +389,7 @@ Object create_builtin_function(Agent& agent, NativeFunction code, std::uint8_t l
     BuiltinFunctionHeapData function;
     function.function = code, function.length = length, function.name = name, function.data = data;
     function.realm = realm_index(agent);
-    return Object(agent.heap.make(function).word());
+    return keep_realm(agent, Object(agent.heap.make(function).word()));
 }
 
 Object create_closure(Agent& agent, Index<FunctionCode> code, Slots environment) {
@@ -404,8 +404,7 @@ Object create_closure(Agent& agent, Index<FunctionCode> code, Slots environment)
                                       : node.async    ? Intrinsic::AsyncGeneratorFunctionPrototype
                                                       : Intrinsic::GeneratorFunctionPrototype]);
     }
-    if (agent.realms.size() > 1) keep_realm(agent, closure);
-    return closure;
+    return keep_realm(agent, closure);
 }
 
 ThrowOr<> run_program(Agent& agent, Index<FunctionCode> program, Slots environment, Value this_value, Gc gc) {

@@ -64,8 +64,6 @@ ThrowOr<> run_program(Agent& agent, Index<FunctionCode> program, Slots environme
 /// The object that a base constructor fills, with the prototype that new_target tells.
 ThrowOr<Object> create_this(Agent& agent, Object new_target, Gc gc);
 
-/// Gives a new object the running realm's prototype for good: a bare one has that of whoever looks at it.
-void keep_realm(Agent& agent, Object object);
 /// A closure.
 Object create_closure(Agent& agent, Index<FunctionCode> code, Slots environment);
 

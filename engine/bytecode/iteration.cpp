@@ -7,6 +7,7 @@
 #include "engine/bytecode/operations.h"
 #include "engine/execution/promise.h"
 #include "engine/objects/array.h"
+#include "engine/objects/exotic.h"
 
 namespace quor {
 
@@ -39,23 +40,34 @@ ThrowOr<void> begin_iteration(Agent& agent, Value* record, Value iterable, Gc gc
 
 namespace {
 
-/// Whether a prototype chain has no enumerable key with a text, as usual.
-bool is_quiet(const Agent& agent, Value object) {
-    for (; object && object.is_object(); object = ordinary_prototype(agent, Object(object))) {
-        if (object.tag() != Tag::Object && !(object.is_function_kind() || object.tag() == Tag::Array)) return false;
-        const auto record = object.tag() == Tag::Object
-                                ? Index<ObjectRecord>(object)
-                                : *static_cast<const Index<ObjectRecord>*>(agent.heap.record_address(object));
-        if (object.tag() == Tag::Array && agent.heap[Index<ArrayHeapData>(object)].length) return false;
-        if (!record) continue;
-        const ObjectShape& shape = agent.heap[agent.heap[record].shape];
-        if (!shape.keys) continue;
+/// What the keys of a prototype are to for-in. Hidden ones, which aren't enumerable, cover others further up.
+enum class OwnKeys : std::uint8_t { None, Hidden, Shown, Unknown };
+
+OwnKeys classify_keys(const Agent& agent, Object object) {
+    if (object.tag() != Tag::Object && !object.is_function_kind() && object.tag() != Tag::Array)
+        return OwnKeys::Unknown;
+    if (object.tag() == Tag::Array && agent.heap[Index<ArrayHeapData>(object)].length) return OwnKeys::Shown;
+    OwnKeys all = object.tag() == Tag::Object ? OwnKeys::None : OwnKeys::Hidden;  // `length`
+    const Index<ObjectRecord> record = existing_backing_object(agent.heap, object);
+    if (!record) return all;
+    const ObjectShape& shape = agent.heap[agent.heap[record].shape];
+    for (std::uint32_t i = 0; i < shape.length; ++i) {
         const KeyList& list = agent.heap[shape.keys];
-        for (std::uint32_t i = 0; i < shape.length; ++i) {
-            if (list.attributes[i] & Enumerable && list.keys[i] && !list.keys[i].is_symbol()) return false;
-        }
+        if (!list.keys[i] || list.keys[i].is_symbol()) continue;
+        if (list.attributes[i] & Enumerable) return OwnKeys::Shown;
+        all = OwnKeys::Hidden;
     }
-    return true;
+    return all;
+}
+
+/// Where for-in goes on above an object: the next prototype with keys; null when none has an enumerable one, as usual.
+Value next_with_keys(const Agent& agent, Value prototype) {
+    while (prototype && classify_keys(agent, Object(prototype)) == OwnKeys::None)
+        prototype = ordinary_prototype(agent, Object(prototype));
+    for (Value above = prototype; above; above = ordinary_prototype(agent, Object(above))) {
+        if (classify_keys(agent, Object(above)) >= OwnKeys::Shown) return prototype;
+    }
+    return null;
 }
 
 /// Appends an object's keys to those of the objects before it, except what these have too.
@@ -78,12 +90,14 @@ ThrowOr<void> add_keys(Agent& agent, Value* record, Gc gc) {
 }
 
 ThrowOr<> next_key(Agent& agent, Value* record, Gc gc) {
-    for (;;) {
+    for (std::uint32_t proxies = 0;;) {
         const auto index = static_cast<std::size_t>(record[2].as_integer());
         const std::span<Value> keys = plain_slots(agent, Object(record[1]));
         if (index == keys.size()) {
-            const Value prototype = TRY(get_prototype_of(agent, Object(record[0]), gc));
-            if (prototype.is_null() || is_quiet(agent, prototype)) return finished;
+            if (record[0].tag() == Tag::Proxy && ++proxies > most_proxies) return agent.throw_stack_overflow();
+            const Value above = TRY(get_prototype_of(agent, Object(record[0]), gc));
+            const Value prototype = above.is_null() ? null : next_with_keys(agent, above);
+            if (prototype.is_null()) return finished;
             record[0] = prototype;
             TRY(add_keys(agent, record, gc));
             continue;

@@ -94,7 +94,6 @@ ThrowOr<> suspend_generator(Agent& agent, Value* place, Gc gc) {
     const Object generator(async ? agent.heap.make(AsyncGeneratorHeapData{}).word()
                                  : agent.heap.make(GeneratorHeapData{}).word());
     adopt_prototype(agent, generator, prototype);
-    if (agent.realms.size() > 1) keep_realm(agent, generator);
     *place = generator;
     const Index<Suspended> suspended = suspend(agent);
     if (async) {

@@ -8,6 +8,7 @@
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/realm.h"
 #include "engine/execution/waiting.h"
+#include "engine/objects/exotic.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/objects/regexp.h"
 #include "engine/values/string.h"
@@ -157,16 +158,13 @@ Threw Agent::throw_value(Value value) {
     return {};
 }
 
-void keep_realm(Agent& agent, Object object) { (void)backing_object(agent, object); }
-
 Threw Agent::throw_error(ErrorType type, std::string_view message) {
     const Place here = place();
     ErrorHeapData error;
     error.type = type;
     error.message = make_string(*this, message);
     error.source = here.source, error.start = here.start, error.end = here.end;
-    thrown = Value(heap.make(error).word());
-    if (realms.size() > 1) keep_realm(*this, Object(thrown));
+    thrown = keep_realm(*this, Object(heap.make(error).word()));
     thrown_source = here.source, thrown_start = here.start, thrown_end = here.end;
     return {};
 }

@@ -232,13 +232,13 @@ Object create_array(Agent& agent, std::span<const Value> elements) {
         record.length = record.stored = static_cast<std::uint32_t>(elements.size());
         record.maybe_holes = std::ranges::find(elements, Value()) != elements.end();
     }
-    return Object(agent.heap.make(record).word());
+    return keep_realm(agent, Object(agent.heap.make(record).word()));
 }
 
 ThrowOr<Object> ArrayCreate(Agent& agent, double length) {
     if (!(length >= 0 && length <= 0xFFFFFFFF && length == std::floor(length)))
         return agent.throw_range_error("invalid array length");
-    return Object(agent.heap.make(ArrayHeapData{.length = static_cast<std::uint32_t>(length)}).word());
+    return keep_realm(agent, Object(agent.heap.make(ArrayHeapData{.length = static_cast<std::uint32_t>(length)}).word()));
 }
 
 void push_element(Agent& agent, Object array, Value value) {

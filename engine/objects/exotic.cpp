@@ -330,7 +330,7 @@ void adopt_prototype(Agent& agent, Object object, Value prototype) {
     if (prototype.is_null()) prototype = Value();
     if (const Index<ObjectRecord> record = existing_backing_object(agent.heap, object)) {
         set_prototype(agent, record, prototype);
-    } else if (prototype != ordinary_prototype(agent, object)) {
+    } else if (prototype != ordinary_prototype(agent, object) || agent.realms.size() > 1) {
         make_backing_object(agent, object, prototype);
     }
 }

@@ -53,6 +53,14 @@ inline Index<ObjectRecord> existing_backing_object(const Heap& heap, Object obje
     return *static_cast<const Index<ObjectRecord>*>(heap.record_address(object));
 }
 
+/// A bare object has the prototype of whichever realm looks at it. So where there are several, a new one gets its
+/// backing object at once, and stays one of its own realm's.
+inline Object keep_realm(Agent& agent, Object object) {
+    if (agent.realms.size() > 1) [[unlikely]]
+        backing_object(agent, object);
+    return object;
+}
+
 /// The property `prototype` of a closure: made when first asked for. Word 0: it has none.
 Value function_prototype(Agent& agent, Object function);
 
@@ -84,6 +92,9 @@ std::uint8_t attributes_of(const PropertyDescriptor& descriptor);
 Value stored_value(Agent& agent, const PropertyDescriptor& descriptor);
 
 // --- Proxies, see proxy.cpp, and module namespaces, see module_namespace.cpp
+
+/// Proxies let a prototype chain become a circle. Walks along it throw the stack's RangeError after so many.
+constexpr std::uint32_t most_proxies = 10'000;
 
 ThrowOr<> proxy_get_prototype_of(Agent& agent, Object proxy, Gc gc);
 ThrowOr<bool> proxy_set_prototype_of(Agent& agent, Object proxy, Value prototype, Gc gc);

@@ -215,9 +215,10 @@ ThrowOr<bool> OrdinaryHasInstance(Agent& agent, Value constructor, Value value_,
 
 ThrowOr<bool> is_prototype_of(Agent& agent, Object object_, Object value, Gc gc) {
     const Scoped object(agent, object_);
-    for (;;) {
+    for (std::uint32_t proxies = 0;;) {
         Value prototype;
         if (value.tag() == Tag::Proxy) {
+            if (++proxies > most_proxies) return agent.throw_stack_overflow();
             prototype = TRY(get_prototype_of(agent, value, gc));
             if (prototype.is_null()) return false;
         } else {

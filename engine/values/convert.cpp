@@ -1,6 +1,6 @@
 #include "engine/values/convert.h"
 
-#include "engine/objects/object.h"
+#include "engine/objects/exotic.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/bigint.h"
 #include "support/number_text.h"
@@ -103,7 +103,7 @@ ThrowOr<Object> ToObject(Agent& agent, Value value) {
     if (value.is_nullish()) return agent.throw_type_error("Argument cannot be converted into an object");
     PrimitiveObjectHeapData record;
     record.primitive = value;
-    return Object(agent.heap.make(record).word());
+    return keep_realm(agent, Object(agent.heap.make(record).word()));
 }
 
 PropertyKey primitive_key(Heap& heap, Value value) {

@@ -21,12 +21,8 @@ ThrowOr<> has_own_property(Agent& agent, Value this_value, Arguments arguments, 
 /// 20.1.3.3 Object.prototype.isPrototypeOf ( V )
 ThrowOr<> is_prototype_of(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     if (!arguments[0].is_object()) return boolean(false);
-    const Scoped object(agent, TRY(ToObject(agent, this_value)));
-    for (Value walker = arguments[0];;) {
-        walker = TRY(get_prototype_of(agent, Object(walker), gc));
-        if (walker.is_null()) return boolean(false);
-        if (walker == *object) return boolean(true);
-    }
+    const Object object = TRY(ToObject(agent, this_value));
+    return boolean(TRY(quor::is_prototype_of(agent, object, Object(arguments[0]), gc)));
 }
 
 /// 20.1.3.4 Object.prototype.propertyIsEnumerable ( V )

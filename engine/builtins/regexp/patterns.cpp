@@ -3,6 +3,7 @@
 #include "engine/builtins/regexp/regexp.h"
 #include "engine/bytecode/operations.h"
 #include "engine/execution/builtin_table.h"
+#include "engine/objects/exotic.h"
 
 namespace quor {
 
@@ -35,7 +36,7 @@ Index<PatternHeapData> find_pattern(Agent& agent, const String& source, regex::F
 Object create_regexp(Agent& agent, Index<PatternHeapData> pattern) {
     RegExpHeapData record;
     record.pattern = pattern;
-    return Object(agent.heap.make(record).word());
+    return keep_realm(agent, Object(agent.heap.make(record).word()));
 }
 
 Value create_regexp(Agent& agent, Value* constants) {

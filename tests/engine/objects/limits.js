@@ -9,6 +9,9 @@ let object = { x: 1 };
 for (let i = 0; i < 1000000; ++i) object = Object.create(object);
 same(object.x, 1, "a long chain of prototypes");
 same("y" in object, false, "a long chain of prototypes");
+const met = [];
+for (const key in object) met.push(key);
+same(met.join(), "x", "a long chain of prototypes");
 object.x = 2;
 same(Object.keys(object).join(), "x", "a long chain of prototypes");
 
