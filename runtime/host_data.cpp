@@ -161,7 +161,7 @@ ThrowOr<ModuleIndex> HostData::load_imported_module(Agent&, ModuleIndex referrer
     const auto resolved = resolve_module(specifier, importer);
     if (!resolved) return fail(resolved.error());
     if (const ModuleIndex known = find_module(*resolved)) return known;
-    const auto text = loader_.load(*resolved);
+    auto text = loader_.load(*resolved);
     if (!text) return fail(text.error());
     if (import_map) {
         const auto digest = import_map->integrity.find(*resolved);
@@ -169,7 +169,7 @@ ThrowOr<ModuleIndex> HostData::load_imported_module(Agent&, ModuleIndex referrer
             return agent->throw_type_error("The integrity of module " + *resolved + " is not " + digest->second);
         }
     }
-    const ModuleIndex module = TRY(parse_module(*agent, *resolved, *text, jsx_import_source));
+    const ModuleIndex module = TRY(parse_module(*agent, *resolved, std::move(*text), jsx_import_source));
     register_module(*resolved, module);
     return module;
 }

@@ -48,13 +48,13 @@ std::expected<std::string, CoreError> read_entry(const std::string& path) {
 }
 
 std::expected<void, CoreError> Runtime::run_file(const std::string& path) {
-    const auto text = read_entry(path);
+    auto text = read_entry(path);
     if (!text) return std::unexpected(text.error());
     if (utf::trim_start(*text).empty()) return {};
     std::error_code error;
     const std::filesystem::path canonical = std::filesystem::canonical(path, error);
     const std::string name = error ? path : canonical.string();
-    const auto parsed = parse_user_source(agent, name, *text, host.jsx_import_source);
+    const auto parsed = parse_user_source(agent, name, std::move(*text), host.jsx_import_source);
     if (!parsed->diagnostics.empty())
         return std::unexpected(describe_diagnostics(*parsed, path, ErrorKind::SyntaxError));
     return enter([&](Gc gc) -> std::expected<void, CoreError> {

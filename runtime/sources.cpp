@@ -32,7 +32,7 @@ quor::ModuleIndex create_embedded_module(Agent& agent, const ScriptSource& sourc
     {
         const std::lock_guard lock(mutex);
         auto& known = parsed[source.text.data()];
-        if (!known) known = syntax::parse(source.text, {.goal = syntax::Goal::Module});
+        if (!known) known = syntax::parse(std::string(source.text), {.goal = syntax::Goal::Module});
         tree = known;
     }
     QUOR_CHECK(tree->diagnostics.empty());  // a unit test parses every source
@@ -42,13 +42,12 @@ quor::ModuleIndex create_embedded_module(Agent& agent, const ScriptSource& sourc
 }
 
 std::shared_ptr<const syntax::ParsedSource> parse_user_source(const Agent& agent, std::string_view name,
-                                                              std::string_view text,
-                                                              const std::string& jsx_import_source) {
-    return syntax::parse(text, {.goal = syntax::Goal::Module,
-                                .typescript = true,
-                                .jsx = has_extension(name, {".jsx", ".tsx"}),
-                                .jsx_import_source = jsx_import_source,
-                                .stack_limit = agent.native_stack_limit});
+                                                              std::string text, const std::string& jsx_import_source) {
+    return syntax::parse(std::move(text), {.goal = syntax::Goal::Module,
+                                           .typescript = true,
+                                           .jsx = has_extension(name, {".jsx", ".tsx"}),
+                                           .jsx_import_source = jsx_import_source,
+                                           .stack_limit = agent.native_stack_limit});
 }
 
 CoreError describe_diagnostics(const syntax::ParsedSource& source, const std::string& name, ErrorKind kind) {
@@ -62,7 +61,7 @@ CoreError describe_diagnostics(const syntax::ParsedSource& source, const std::st
     return error;
 }
 
-ThrowOr<quor::ModuleIndex> parse_module(Agent& agent, const std::string& name, std::string_view text,
+ThrowOr<quor::ModuleIndex> parse_module(Agent& agent, const std::string& name, std::string text,
                                         const std::string& jsx_import_source) {
     const quor::Index<quor::RealmRecord> realm = quor::realm_index(agent);
     const auto refuse = [&](std::string_view message) {
@@ -75,7 +74,8 @@ ThrowOr<quor::ModuleIndex> parse_module(Agent& agent, const std::string& name, s
         const quor::String message(error.message);
         return refuse(quor::to_utf8(agent, message));
     }
-    std::shared_ptr<const syntax::ParsedSource> parsed = parse_user_source(agent, name, text, jsx_import_source);
+    std::shared_ptr<const syntax::ParsedSource> parsed =
+        parse_user_source(agent, name, std::move(text), jsx_import_source);
     if (parsed->diagnostics.empty()) return quor::create_module(agent, std::move(parsed), name, realm);
 
     const syntax::Diagnostic first = parsed->diagnostics[0];

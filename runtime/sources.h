@@ -20,10 +20,10 @@ quor::ModuleIndex create_embedded_module(Agent& agent, const ScriptSource& sourc
 
 /// A user's source. TypeScript is accepted everywhere, JSX where the name says so. `diagnostics` tells what is wrong.
 std::shared_ptr<const quor::syntax::ParsedSource> parse_user_source(const Agent& agent, std::string_view name,
-                                                                    std::string_view text,
+                                                                    std::string text,
                                                                     const std::string& jsx_import_source);
 /// The module of a text: JSON by its name, else a script. Throws SyntaxError.
-ThrowOr<quor::ModuleIndex> parse_module(Agent& agent, const std::string& name, std::string_view text,
+ThrowOr<quor::ModuleIndex> parse_module(Agent& agent, const std::string& name, std::string text,
                                         const std::string& jsx_import_source);
 
 /// What is wrong with a source, with its place.

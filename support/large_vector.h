@@ -21,7 +21,7 @@ struct LargeAllocator {
         constexpr std::size_t huge_page = 2 << 20;
         const std::size_t bytes = count * sizeof(T);
         void* memory;
-        if (bytes < huge_page) {
+        if (bytes < huge_page / 2) {
             memory = std::malloc(bytes);
         } else {
             const std::size_t rounded = (bytes + huge_page - 1) & ~(huge_page - 1);

@@ -274,7 +274,7 @@ ThrowOr<> PerformEval(Agent& agent, Value x, bool strict_caller, bool direct, Gc
         .goal = syntax::Goal::Eval, .strict = strict_caller, .stack_limit = agent.native_stack_limit};
     if (direct) options.eval = context_of(agent);
     const String code(x);
-    std::shared_ptr<const ParsedSource> parsed = syntax::parse(text_of(agent, code), options);
+    std::shared_ptr<const ParsedSource> parsed = syntax::parse(std::string(text_of(agent, code)), options);
     if (!parsed->diagnostics.empty()) return throw_diagnostic(agent, *parsed, "Invalid eval source text: ");
     const Word module = direct ? agent.heap[running_code(agent).source].module : Word();
     const Index<FunctionCode> program = add_source(agent, std::move(parsed), "eval", realm_index(agent), module);
@@ -295,7 +295,7 @@ ThrowOr<> direct_eval_spread(Agent& agent, Value* base, bool strict, Gc gc) {
 
 ThrowOr<> evaluate_script(Agent& agent, std::string_view code, std::string name, Gc gc) {
     std::shared_ptr<const ParsedSource> parsed =
-        syntax::parse(code, {.goal = syntax::Goal::Script, .stack_limit = agent.native_stack_limit});
+        syntax::parse(std::string(code), {.goal = syntax::Goal::Script, .stack_limit = agent.native_stack_limit});
     if (!parsed->diagnostics.empty()) return throw_diagnostic(agent, *parsed, "");
     const Index<FunctionCode> program =
         add_source(agent, std::move(parsed), std::move(name), realm_index(agent), Word());

@@ -125,7 +125,7 @@ private:
                 continue;
             }
             const ResolvedBinding binding = ResolveExport(agent_, from, names.names.text(entry.imported));
-            if (binding.kind == ResolvedBinding::Type && !names.symbols[entry.local].first_reference) continue;
+            if (binding.kind == ResolvedBinding::Type && !names.symbols[entry.local].referenced) continue;
             if (binding.kind != ResolvedBinding::Found)
                 return fail(module, entry.span, "resolution is null or ambiguous");
             set(module, entry.local, Value(reference_to(binding)));

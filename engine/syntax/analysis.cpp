@@ -82,9 +82,9 @@ void Analyser::refer(Identifier& name, bool write) {
     Symbol& symbol = symbols_[id];
     const Binding& binding = bindings_[id];
     name.symbol = id;
-    name.next = symbol.first_reference;
     name.dynamic = binding.dynamic_scopes != dynamic_scopes_ || (options_.eval.direct && symbol.home == Home::Global);
-    symbol.first_reference = &name;
+    symbol.referenced = true;
+    symbol.dynamic |= name.dynamic;
     if (name.dynamic) scopes_[symbol.scope].named = true;
     symbol.written |= write;
     const bool closure = binding.function != frame_->function->id;
@@ -92,6 +92,8 @@ void Analyser::refer(Identifier& name, bool write) {
     if (binding.state != State::Initialised) {
         name.tdz = closure || binding.state == State::Unsure ? Identifier::Check : Identifier::Always;
         symbol.needs_hole |= name.tdz == Identifier::Check;
+        symbol.checked |= name.tdz == Identifier::Check;
+        symbol.early |= name.tdz == Identifier::Always;
     }
 }
 
@@ -114,7 +116,7 @@ void Analyser::refer_hidden(Identifier& node, SymbolId Function::*binding, NameI
     } else if (frame_->function->kind == FunctionKind::Eval && options_.eval.direct) {
         node.dynamic = true;
     } else if (frame_->function->kind == FunctionKind::DerivedConstructor && name == name_this) {
-        node.next = std::exchange(frame_->own_this, &node);
+        frame_->own_this.push_back(&node);
     }
 }
 

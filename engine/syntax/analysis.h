@@ -37,9 +37,9 @@ private:
     /// A function that is being walked.
     struct Frame {
         Function* function;
-        Frame* home;                     // the nearest function that is no arrow: `this` and its like are bound there
-        ScopeId variables = 0;           // where `var` declares
-        Identifier* own_this = nullptr;  // the `this` of a derived constructor, chained: an arrow may call super()
+        Frame* home;            // the nearest function that is no arrow: `this` and its like are bound there
+        ScopeId variables = 0;  // where `var` declares
+        std::vector<Identifier*> own_this{};  // every `this` of a derived constructor: an arrow may call super()
     };
     struct Mark {
         ScopeId scope;
@@ -101,13 +101,13 @@ private:
 
     ParsedSource& source_;
     const ParseOptions& options_;
-    std::vector<Symbol>& symbols_;
-    std::vector<Scope>& scopes_;
-    std::vector<Binding> bindings_{{}};            // by SymbolId
-    std::vector<SymbolId> innermost_;              // by NameId
-    std::vector<SymbolId> declared_;               // of all open scopes
-    std::vector<FunctionDeclaration*> functions_;  // of the scopes that are being entered
-    std::vector<bool> exported_;                   // by NameId
+    quillmere::LargeVector<Symbol>& symbols_;
+    quillmere::LargeVector<Scope>& scopes_;
+    quillmere::LargeVector<Binding> bindings_{{}};  // by SymbolId
+    std::vector<SymbolId> innermost_;               // by NameId
+    std::vector<SymbolId> declared_;                // of all open scopes
+    std::vector<FunctionDeclaration*> functions_;   // of the scopes that are being entered
+    std::vector<bool> exported_;                    // by NameId
     Frame* frame_ = nullptr;
     ScopeId scope_ = 0;
     ScopeId parameters_ = 0;  // while a body is declared: its names must not clash with those of this scope either

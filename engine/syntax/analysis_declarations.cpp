@@ -40,11 +40,11 @@ SymbolId Analyser::declare(NameId name, SymbolKind kind, Span span, bool plain) 
         Function& function = *frame_->function;
         const bool is_arguments = existing == function.arguments_symbol;
         if (kind == SymbolKind::Function) old.declaration = span;  // the last one counts, see walk_functions
-        if (is_arguments && (kind == SymbolKind::Var || (!lexical && old.first_reference))) return existing;
+        if (is_arguments && (kind == SymbolKind::Var || (!lexical && old.referenced))) return existing;
         if (is_arguments || old.kind == SymbolKind::FunctionSelf) {
             // The own name and `arguments` give way. If default values have used them, both bindings exist.
-            if (!old.first_reference) old.scope = 0;
-            if (!old.first_reference) (is_arguments ? function.arguments_symbol : function.self_symbol) = 0;
+            if (!old.referenced) old.scope = 0;
+            if (!old.referenced) (is_arguments ? function.arguments_symbol : function.self_symbol) = 0;
         } else if (kind == SymbolKind::Parameter && old.kind == SymbolKind::Parameter) {
             return existing;
         } else if (!lexical) {

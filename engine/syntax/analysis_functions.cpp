@@ -63,13 +63,13 @@ void Analyser::function(Function& function) {
     }
 
     if (function.this_symbol) {  // an arrow may call super() in this constructor: `this` has one home
-        for (Identifier* own = frame.own_this; own; own = std::exchange(own->next, nullptr)) {
+        for (Identifier* own : frame.own_this) {
             own->symbol = function.this_symbol;
             own->tdz = Identifier::Check;
         }
     }
     const auto drop_unused = [&](SymbolId& symbol) {
-        if (!symbol || symbols_[symbol].first_reference || scopes_[function.scope].direct_eval) return;
+        if (!symbol || symbols_[symbol].referenced || scopes_[function.scope].direct_eval) return;
         symbols_[symbol].scope = 0;
         symbol = 0;
     };
@@ -138,7 +138,7 @@ void Analyser::class_definition(Class& definition) {
     if (definition.statics) function(*definition.statics);
 
     if (!scoped) return;
-    const bool unused = definition.self && !symbols_[definition.self->symbol].first_reference;
+    const bool unused = definition.self && !symbols_[definition.self->symbol].referenced;
     leave(outside);
     if (unused && !scopes_[definition.scope].direct_eval) {
         symbols_[definition.self->symbol].scope = 0;
@@ -182,7 +182,7 @@ void Analyser::add_type(NameId name) {
 void Analyser::drop_type_imports(List<Statement*> body) {
     const auto is_used = [&](const ImportSpecifier& specifier) {
         Symbol& symbol = symbols_[specifier.local->symbol];
-        const bool used = symbol.first_reference || symbol.exported || scopes_[scope_].direct_eval ||
+        const bool used = symbol.referenced || symbol.exported || scopes_[scope_].direct_eval ||
                           !std::ranges::binary_search(source_.mentioned_types, symbol.name);
         if (!used) symbol.scope = 0;
         return used;

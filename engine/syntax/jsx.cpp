@@ -108,7 +108,7 @@ Expression* Parser::parse_jsx_tag() {
     }
     if (is_this) use(use_this);
     Expression* type = make_identifier(is_this ? Kind::This : Kind::Identifier, name, span);
-    while (eat(Token::Dot)) type = make<Member>(Kind::Member, span.start, type, source_.names.intern(parse_jsx_name()));
+    while (eat(Token::Dot)) type = make<Member>(Kind::Member, span.start, source_.names.intern(parse_jsx_name()), type);
     return type;
 }
 
@@ -199,7 +199,7 @@ Expression* Parser::dotted_name(std::string_view text, Span span) {
     const std::size_t dot = text.rfind('.');
     const NameId name = source_.names.intern(text.substr(dot + 1));
     if (dot == text.npos) return make_identifier(Kind::Identifier, name, span);
-    return make_at<Member>(Kind::Member, span, dotted_name(text.substr(0, dot), span), name);
+    return make_at<Member>(Kind::Member, span, name, dotted_name(text.substr(0, dot), span));
 }
 
 Expression* Parser::classic_jsx(Span span, Expression* type, List<Property> properties, List<Expression*> children,

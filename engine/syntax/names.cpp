@@ -9,8 +9,9 @@ namespace quor::syntax {
 
 std::size_t Arena::grow(std::size_t size, std::size_t alignment) {
     // Blocks grow with the source, so that small sources stay small.
-    const std::size_t wanted = std::max(size + alignment, std::clamp<std::size_t>(bytes_, 4 << 10, 256 << 10));
-    blocks_.push_back(std::make_unique_for_overwrite<std::byte[]>(wanted));
+    const std::size_t block = std::max(smallest_block_, std::min<std::size_t>(bytes_, 256 << 10));
+    const std::size_t wanted = std::max(size + alignment, block);
+    blocks_.emplace_back(quillmere::LargeAllocator<std::byte>().allocate(wanted));
     bytes_ += wanted;
     next_ = reinterpret_cast<std::size_t>(blocks_.back().get());
     end_ = next_ + wanted;

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "support/hash_index.h"
+#include "support/large_vector.h"
 
 namespace quor::syntax {
 
@@ -21,6 +22,9 @@ public:
     Arena() = default;
     Arena(Arena&&) = default;
     Arena& operator=(Arena&&) = default;
+
+    /// The source is long: its nodes go to huge pages, which cost far fewer page faults.
+    void expect_much() { smallest_block_ = 2 << 20; }
 
     template <class T>
     T* make(auto&&... fields) {
@@ -52,8 +56,11 @@ private:
     }
     std::size_t grow(std::size_t size, std::size_t alignment);
 
-    std::vector<std::unique_ptr<std::byte[]>> blocks_;
-    std::size_t next_ = 0, end_ = 0, bytes_ = 0;
+    struct Free {
+        void operator()(std::byte* block) const { std::free(block); }
+    };
+    std::vector<std::unique_ptr<std::byte, Free>> blocks_;
+    std::size_t next_ = 0, end_ = 0, bytes_ = 0, smallest_block_ = 4 << 10;
 };
 
 /// Names that the compiler knows, in every source under the same id.

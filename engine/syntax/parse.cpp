@@ -6,21 +6,23 @@
 
 namespace quor::syntax {
 
-std::unique_ptr<ParsedSource> parse(std::string_view text, const ParseOptions& options) {
+std::unique_ptr<ParsedSource> parse(std::string text, const ParseOptions& options) {
     auto source = std::make_unique<ParsedSource>();
+    const std::size_t body_length = text.size();
+    if (body_length >= 64 << 10) source->tree.expect_much();
     if (options.goal == Goal::FunctionParts) {
         source->text = options.async ? "async function" : "function";
         if (options.generator) source->text += '*';
         source->text += " anonymous(";
         source->text.append(options.parameters).append("\n) {\n").append(text).append("\n}");
     } else {
-        source->text = text;
+        source->text = std::move(text);
     }
     if (source->text.size() >= ~std::uint32_t{0}) {
         source->diagnostics.push_back({"The source text is too large", {{}}});
         return source;
     }
-    Parser(*source, options).parse_program(text.size());
+    Parser(*source, options).parse_program(body_length);
     if (source->diagnostics.empty()) analyse_scopes(*source, options);
     return source;
 }

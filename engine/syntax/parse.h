@@ -46,11 +46,11 @@ struct ParsedSource {
     std::string text;  // the source; for FunctionParts the assembled text
     Arena tree;
     Names names;
-    Function* program = nullptr;                // functions[1]
-    std::vector<Function*> functions{nullptr};  // by FunctionId
-    std::vector<Symbol> symbols{{}};            // by SymbolId
-    std::vector<Scope> scopes{{}};              // by ScopeId
-    std::vector<Diagnostic> diagnostics;        // empty: the source may run
+    Function* program = nullptr;                 // functions[1]
+    std::vector<Function*> functions{nullptr};   // by FunctionId
+    quillmere::LargeVector<Symbol> symbols{{}};  // by SymbolId
+    quillmere::LargeVector<Scope> scopes{{}};    // by ScopeId
+    std::vector<Diagnostic> diagnostics;         // empty: the source may run
     // TypeScript: imports that only types mention vanish, and so do exports of types.
     std::vector<NameId> mentioned_types, declared_types;
     bool declares_type(std::string_view name) const;
@@ -61,7 +61,7 @@ struct ParsedSource {
 };
 
 /// Parses, lowers TypeScript and JSX, and analyses the scopes. `text` is WTF-8.
-std::unique_ptr<ParsedSource> parse(std::string_view text, const ParseOptions& options);
+std::unique_ptr<ParsedSource> parse(std::string text, const ParseOptions& options);
 
 /// The scope analysis: fills the fields marked "analysis", `symbols` and `scopes`, and reports clashing declarations,
 /// undeclared private names and undeclared exports. Called by `parse`.

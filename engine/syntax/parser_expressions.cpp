@@ -315,7 +315,7 @@ Expression* Parser::parse_member(std::uint32_t start, Expression* object, bool o
                                      make_identifier(Kind::Identifier, name.name, name.span));
     } else if (at_property_word()) {
         next();
-        result = make<Member>(Kind::Member, start, object, name.name);
+        result = make<Member>(Kind::Member, start, name.name, object);
     } else {
         return unexpected("a property name");
     }

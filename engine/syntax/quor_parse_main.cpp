@@ -30,7 +30,7 @@ Line line_of(std::string_view text, std::size_t offset) {
             offset - (newline == before.npos ? 0 : newline + 1) + 1};
 }
 
-void time(std::string_view text, const ParseOptions& options, const char* file) {
+void time(const std::string& text, const ParseOptions& options, const char* file) {
     // Freed memory stays in the process: the rounds measure the parser, not how the kernel hands out pages.
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
     mallopt(M_MMAP_THRESHOLD, 1 << 30);

@@ -13,15 +13,10 @@ std::string describe(const ParsedSource& source, const Symbol& symbol) {
         case Home::Module: text += ":m" + std::to_string(symbol.slot); break;
         case Home::Global: text += ":global"; break;
     }
-    bool check = false, always = false, dynamic = false;
-    for (const Identifier* name = symbol.first_reference; name; name = name->next) {
-        check |= name->tdz == Identifier::Check;
-        always |= name->tdz == Identifier::Always;
-        dynamic |= name->dynamic;
-    }
-    for (const auto& [holds, mark] : {std::pair(check, '?'), {always, '!'}, {dynamic, '*'}, {symbol.written, '='}}) {
-        if (holds) text += mark;
-    }
+    if (symbol.checked) text += '?';
+    if (symbol.early) text += '!';
+    if (symbol.dynamic) text += '*';
+    if (symbol.written) text += '=';
     return text;
 }
 

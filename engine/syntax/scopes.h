@@ -41,10 +41,11 @@ struct Symbol {
     bool written = false;  // after its initialisation
     bool exported = false;
     bool needs_hole = false;  // some read checks for "uninitialised": the slot starts as word 0
+    // What its references are like: is there any, and are some of them checked, always too early, found by name?
+    bool referenced = false, checked = false, early = false, dynamic = false;
     std::uint32_t slot = 0;
     ScopeId scope = 0;
     Span declaration;
-    Identifier* first_reference = nullptr;  // chained through Identifier::next
 };
 
 enum class ScopeKind : std::uint8_t {

@@ -30,6 +30,10 @@ struct Node {
     bool optional : 1 = false;          // `?.` before this link of a chain
     bool direct_eval : 1 = false;       // Call: eval(...)
     bool has_expressions : 1 = false;   // patterns: a default, a computed key or a member target somewhere inside
+    // names (analysis):
+    bool dynamic : 1 = false;           // a `with` or a sloppy direct eval may provide the name at run time. The value of
+                                        // a `var` goes there too, when it stands in a `with` or in eval code
+    enum Tdz : std::uint8_t { Never, Check, Always } tdz : 2 = Never;  // a read: is the variable initialised there?
     Span span;
 
     template <class T>
@@ -79,15 +83,11 @@ struct Identifier : Node {
     // analysis:
     SymbolId symbol = 0;     // 0: a global, or found by name at run time
     ScopeId scope = 0;       // where it stands
-    enum Tdz : std::uint8_t { Never, Check, Always } tdz = Never;  // is it initialised there?
-    bool dynamic = false;    // a `with` or a sloppy direct eval may provide the name at run time
-    Identifier* next = nullptr;  // of the same symbol, or unresolved
 };
 struct BindingIdentifier : Node {
     NameId name;
     // analysis:
     SymbolId symbol = 0;
-    bool dynamic = false;    // the value of a `var` goes to what has the name at run time: it stands in a `with`, or in eval code
 };
 using This = Identifier;
 using NewTarget = Identifier;
@@ -114,7 +114,7 @@ struct PrivateIn : Node { Identifier* name; Expression* right; };   // the name 
 struct Conditional : Node { Expression *test, *consequent, *alternate; };
 struct Assign : Node { Operator op; Pattern* target; Expression* value; };  // in sloppy code the target may be a Call, which throws
 struct Sequence : Node { List<Expression*> expressions; };
-struct Member : Node { Expression* object; NameId name; };
+struct Member : Node { NameId name; Expression* object; };
 struct Index : Node { Expression *object, *key; };
 struct PrivateMember : Node { Expression* object; Identifier* name; };
 struct Call : Node { Expression* callee; List<Expression*> arguments; };

@@ -11,7 +11,7 @@ protected:
     /// The first function of a script, compiled.
     const Code& compile_function(std::string_view text) {
         SourceCodeHeapData source;
-        source.parsed = syntax::parse(text, {});
+        source.parsed = syntax::parse(std::string(text), {});
         source.realm = realm_;
         EXPECT_TRUE(source.parsed->diagnostics.empty()) << text;
         const syntax::Function* node = source.parsed->functions[2];

@@ -9,7 +9,7 @@ namespace {
 using testing::HasSubstr;
 
 std::string first_error(std::string_view text, const ParseOptions& options = {}) {
-    const auto source = parse(text, options);
+    const auto source = parse(std::string(text), options);
     if (source->diagnostics.empty()) return "";
     const Span place = source->diagnostics.front().spans.front().span;
     EXPECT_LE(place.start, place.end) << text;
@@ -265,7 +265,7 @@ TEST(Parser, TellsWhatFunctionsUse) {
 
 TEST(Parser, ReadsTexts) {
     const auto value = [](std::string_view text) {
-        const auto source = parse(text, {});
+        const auto source = parse(std::string(text), {});
         EXPECT_TRUE(source->diagnostics.empty()) << text;
         return std::string(source->names.text(
             source->program->body[0]->as<ExpressionStatement>().expression->as<StringLiteral>().text));
@@ -277,7 +277,7 @@ TEST(Parser, ReadsTexts) {
 
 TEST(Parser, ReadsNumbers) {
     const auto value = [](std::string_view text) {
-        const auto source = parse(text, {});
+        const auto source = parse(std::string(text), {});
         EXPECT_TRUE(source->diagnostics.empty()) << text;
         return source->program->body[0]->as<ExpressionStatement>().expression->as<NumberLiteral>().value;
     };

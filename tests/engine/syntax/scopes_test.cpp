@@ -8,7 +8,7 @@ namespace {
 std::unique_ptr<ParsedSource> parsed(std::string_view text, Goal goal = Goal::Script, bool direct = false) {
     ParseOptions options{.goal = goal};
     options.eval.direct = direct;
-    return parse(text, options);
+    return parse(std::string(text), options);
 }
 
 struct Listing {

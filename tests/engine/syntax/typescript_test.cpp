@@ -8,7 +8,7 @@ namespace {
 std::unique_ptr<ParsedSource> parsed(std::string_view text, bool jsx = false) {
     ParseOptions options{.goal = Goal::Module, .typescript = true, .jsx = jsx};
     if (jsx) options.jsx_import_source = "react";
-    return parse(text, options);
+    return parse(std::string(text), options);
 }
 
 struct Lowering {
