@@ -203,12 +203,9 @@ void Analyser::report(std::string message, Span span, SymbolId related) {
     source_.diagnostics.push_back(std::move(found));
 }
 
-bool Analyser::too_deep(Span span) {
-    if (static_cast<const char*>(__builtin_frame_address(0)) > stack_limit_) [[likely]]
-        return false;
+void Analyser::fail_too_deep(Span span) {
     if (!exhausted_) source_.diagnostics.push_back({"Maximum call stack size exceeded", {{span, ""}}, true});
     exhausted_ = true;
-    return true;
 }
 
 }

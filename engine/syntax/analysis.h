@@ -58,7 +58,10 @@ private:
     SymbolId hidden(SymbolId Function::*binding, NameId name);
     void see_direct_eval();
     void report(std::string message, Span span, SymbolId related = 0);
-    bool too_deep(Span span);
+    bool too_deep(Span span) {
+        return static_cast<const char*>(__builtin_frame_address(0)) < stack_limit_ && (fail_too_deep(span), true);
+    }
+    void fail_too_deep(Span span);
     void assign_slots();
     void list_symbols();
 

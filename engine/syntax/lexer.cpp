@@ -255,6 +255,8 @@ Token Lexer::read_escaped_word(std::string text) {
         }
         const bool first = text.size() == is_private;
         if (first ? !is_word_start(point) : !is_word_part(point)) {
+            if (point >= 0x2018 && point <= 0x201F)
+                return invalid("Strings stand between straight quotes: \" or '", start, position_);
             if (first || *start == '\\') return invalid("Invalid character", start, position_);
             position_ = start;
             break;

@@ -20,6 +20,7 @@ enum class Token : std::uint8_t {
 
 constexpr auto last_reserved_word = static_cast<NameId>(Token::With);
 static_assert(last_reserved_word == name_with);
+constexpr bool is_reserved_word(Token token) { return token > Token::End && token <= Token::With; }
 
 /// The current token with all that the parser may want to know of it.
 struct Lexeme {

@@ -114,6 +114,7 @@ Expression* Parser::unexpected(std::string_view wanted) {
         message += text.size() <= 40 && !text.contains('\n') ? quoted(text) : std::string(text_of(found.token));
     }
     if (found.token == Token::EscapedWord) message += ": a keyword has no escape sequences";
+    if (wanted.starts_with("a name") && is_reserved_word(found.token)) message += ", which is a reserved word";
     return fail(found.span, std::move(message));
 }
 
@@ -124,9 +125,15 @@ void Parser::expected(Token wanted) {
 
 void Parser::expect_close(Token wanted, std::uint32_t opened, bool list) {
     if (eat(wanted)) return;
-    const bool first = !failed_;
+    const bool first = !failed_ && !at(Token::Invalid);
+    const std::string_view inside = lexer_.text({opened, position()});
     unexpected((list && !at(Token::End) ? "`,` or " : "") + quoted(text_of(wanted)));
-    if (first) source_.diagnostics.back().spans.push_back({{opened, opened + 1}, "to close this"});
+    if (!first) return;
+    Diagnostic& found = source_.diagnostics.back();
+    found.spans.push_back({{opened, opened + 1}, "to close this"});
+    if (!inside.contains('\n')) return;
+    const auto line = 1 + std::ranges::count(lexer_.text({0, opened}), '\n');
+    found.message += ": the " + quoted(inside.substr(0, 1)) + " in line " + std::to_string(line) + " is not closed";
 }
 
 void Parser::end_statement() {
@@ -136,7 +143,11 @@ void Parser::end_statement() {
     if (before.ends_with("await") && !context_.await_operator) {
         refuse_await({lexer_.previous_end - 5, lexer_.previous_end});
     } else if (before.ends_with("yield") && !context_.yield_operator) {
-        fail({lexer_.previous_end - 5, lexer_.previous_end}, "`yield` is only available in generators");
+        const std::uint32_t start = lexer_.previous_end - 5;
+        std::erase_if(source_.diagnostics, [&](const Diagnostic& found) {  // that the name is reserved tells less
+            return found.spans[0].span.start == start;
+        });
+        fail({start, lexer_.previous_end}, "`yield` is only available in generators");
     } else if (before.ends_with("let") && at_property_word()) {
         unexpected("a name");
     } else if (at(Token::ParenClose) || at(Token::BracketClose)) {

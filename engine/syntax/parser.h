@@ -55,7 +55,7 @@ private:
     bool eat_word(NameId word) { return at_word(word) && (next(), true); }
     /// At a word that can be the name of a property: reserved words too.
     bool at_property_word() const {
-        return at(Token::Identifier) || at(Token::EscapedWord) || (token() > Token::End && token() <= Token::With);
+        return at(Token::Identifier) || at(Token::EscapedWord) || is_reserved_word(token());
     }
     void expect(Token wanted) {
         if (!eat(wanted)) expected(wanted);
@@ -354,6 +354,7 @@ private:
     void skip_balanced();
     /// At `<` where an expression begins: JSX, a generic arrow function or a type assertion.
     Expression* parse_angle_bracket(std::uint32_t start);
+    bool at_jsx_tag();
     bool at_generic_arrow();
     /// At `<` behind `async`: the rest of a generic arrow function, or null when it is a comparison.
     Expression* try_generic_async_arrow(std::uint32_t start);

@@ -70,7 +70,8 @@ bool Parser::parse_function_rest(Function* function, BindingIdentifier* name) {
     parse_parameters(function);
     if (typescript_) {
         if (at(Token::Colon)) skip_return_type();
-        if (!at(Token::BraceOpen)) {
+        if (!at(Token::BraceOpen)) {  // an overload
+            if (at(Token::Identifier) && !newline_before()) unexpected("`{`, or `:` before a type");
             end_statement();
             return false;
         }
@@ -122,8 +123,8 @@ void Parser::finish_parameters(Function* function, std::size_t first_binding) {
     }
     if (function->rest) function->parameter_expressions |= function->rest->has_expressions;
 
+    if (bindings_.size() - first_binding < 2) return;
     std::vector<BindingIdentifier*> names(bindings_.begin() + first_binding, bindings_.end());
-    if (names.size() < 2) return;
     std::ranges::stable_sort(names, {}, &BindingIdentifier::name);
     const auto twice = std::ranges::adjacent_find(names, {}, &BindingIdentifier::name);
     if (twice == names.end()) return;

@@ -39,6 +39,10 @@ Expression* Parser::parse_primary() {
             if (typescript_ || options_.jsx) return parse_angle_bracket(start);
             return unexpected("an expression");
         case Token::At: return fail(lexer_.current.span, "Decorators are not supported");
+        case Token::Greater:
+            if (lexer_.text({0, start}).ends_with("-") && !lexer_.text({0, start}).ends_with("--"))
+                return fail({start - 1, start + 1}, "An arrow function is written with `=>`");
+            return unexpected("an expression");
         default: return unexpected("an expression");
     }
 }

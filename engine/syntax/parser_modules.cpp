@@ -36,7 +36,7 @@ Statement* Parser::parse_import() {
             specifiers.add({no_name, parse_binding_identifier()});
         } else {
             const std::uint32_t opened = position();
-            expect(Token::BraceOpen);
+            if (!eat(Token::BraceOpen)) return unexpected("`{` or `*`");
             while (more(Token::BraceClose)) {
                 if (typescript_ && try_type_specifier()) {
                     types = true;

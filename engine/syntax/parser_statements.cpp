@@ -67,6 +67,11 @@ Statement* Parser::parse_statement() {
             if (behind == Token::ParenOpen || behind == Token::Dot) break;
             return fail(lexer_.current.span, "`import` declarations stand at the top level of a module only");
         }
+        case Token::Else: return fail(lexer_.current.span, "There is no `if` that this `else` could belong to");
+        case Token::Catch:
+        case Token::Finally: return fail(lexer_.current.span, "There is no `try` block directly before this");
+        case Token::Case:
+        case Token::Default: return fail(lexer_.current.span, "This stands in the braces of a `switch` only");
         case Token::Export: return fail(lexer_.current.span, "`export` stands at the top level of a module only");
         case Token::Identifier:
             if (lexer_.current.name > last_special_name) break;
@@ -116,6 +121,9 @@ Block* Parser::parse_block() {
 bool Parser::at_let_declaration() {
     if (!at_word(name_let)) return false;
     const Lexeme behind = lexer_.peek();
+    if (is_reserved_word(behind.token)) {  // a mistake that is better told of as one in a declaration
+        return !behind.newline_before && behind.token != Token::In && behind.token != Token::InstanceOf;
+    }
     return behind.token == Token::Identifier || behind.token == Token::BracketOpen ||
            behind.token == Token::BraceOpen || behind.token == Token::EscapedWord;
 }
@@ -447,6 +455,8 @@ Statement* Parser::parse_try() {
             parameter = parse_binding_pattern();
             if (typescript_ && at(Token::Colon)) skip_type_annotation();
             expect_close(Token::ParenClose, opened);
+        } else if (!at(Token::BraceOpen)) {
+            unexpected("`(` or `{` behind `catch`");
         }
         handler = parse_block();
     }

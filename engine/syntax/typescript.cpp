@@ -136,15 +136,33 @@ void Parser::skip_balanced() {
     next();
 }
 
+/// Whether `<>`, `<a/`, `<a b=` or `<a b-` stands here, which no type can be.
+bool Parser::at_jsx_tag() {
+    const Lexer::State state = lexer_.save();
+    next();
+    bool found = at(Token::Greater);
+    if (at_property_word()) {
+        next();
+        found = at(Token::Slash) || (eat(Token::Identifier) && (at(Token::Assign) || at(Token::Minus)));
+    }
+    lexer_.restore(state);
+    return found;
+}
+
 Expression* Parser::parse_angle_bracket(std::uint32_t start) {
     if (options_.jsx && !(typescript_ && at_generic_arrow())) return parse_jsx();
     const bool arrow_allowed = start == arrow_start_;
     const bool generic = try_types(&Types::type_parameters) && at(Token::ParenOpen);
+    const auto refuse_jsx = [&] {
+        return fail({start, lexer_.previous_end}, "JSX is only available in .jsx and .tsx files");
+    };
     if (!generic && at(Token::Less)) {
+        if (at_jsx_tag()) return refuse_jsx();
         skip_types(&Types::type_arguments);  // <T>value
     }
     if (arrow_allowed && generic) arrow_start_ = position();
     Expression* operand = parse_unary();
+    if (at(Token::Less) && source_.text[lexer_.current.span.end] == '/') return refuse_jsx();
     if (generic && is_arrow(operand)) {
         operand->span.start = start;
         operand->as<FunctionExpression>().function->span.start = start;

@@ -90,6 +90,8 @@ TEST(TypeScript, RefusesWhatNeedsMoreThanErasing) {
         {"type B = 1; namespace A { const x = 1 }",
          "TypeScript namespaces with runtime code are not supported",
          {12, 39}},
+        {"a = <b c='d'>e</b>", "JSX is only available in .jsx and .tsx files", {4, 14}},
+        {"a = <b>e</b>", "JSX is only available in .jsx and .tsx files", {4, 8}},
         {"enum A { b = c(), d }",
          "This enum member needs an initialiser: the one before it has no constant number",
          {18, 19}},
