@@ -151,8 +151,8 @@ ThrowOr<void> declare_names(Agent& agent, Gc gc) {
             if (!is_variable(symbol)) return {};
             const bool function = symbol.kind == SymbolKind::Function;
             if (TRY(can_declare(agent, name, function, gc))) return {};
-            return agent.throw_type_error(std::string("Cannot declare global ") + (function ? "function" : "variable") +
-                                          " '" + text(agent, name) + "'.");
+            const std::string what = !function ? "global variable" : eval ? "global function" : "of global function";
+            return agent.throw_type_error("Cannot declare " + what + " '" + text(agent, name) + "'.");
         }));
     }
     return each_global([&](const syntax::Symbol& symbol, PropertyKey name) -> ThrowOr<void> {

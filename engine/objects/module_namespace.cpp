@@ -25,7 +25,10 @@ ThrowOr<std::optional<PropertyDescriptor>> namespace_get_own_property(Agent& age
     const SourceTextModuleRecord& module = agent.heap[found->module];
     Value value = module.name_space;
     if (found->slot) value = module.environment ? agent.heap.slots[module.environment][found->slot] : Value();
-    if (!value) return throw_uninitialised(agent, key);
+    if (!value) {
+        return agent.throw_error(ErrorType::ReferenceError,
+                                 "attempted to access uninitialized binding " + display_text(agent, key));
+    }
     return std::optional(PropertyDescriptor::data(value, Writable | Enumerable));
 }
 
