@@ -3,8 +3,8 @@
 #include "engine/execution/generator.h"
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/module.h"
-#include "engine/objects/exotic.h"
 #include "engine/execution/waiting.h"
+#include "engine/objects/exotic.h"
 
 namespace quor {
 
@@ -47,9 +47,7 @@ void settle(Agent& agent, Index<PromiseHeapData> index, Value value, bool reject
 
 }
 
-Object create_promise(Agent& agent) {
-    return keep_realm(agent, Object(agent.heap.make(PromiseHeapData{}).word()));
-}
+Object create_promise(Agent& agent) { return keep_realm(agent, Object(agent.heap.make(PromiseHeapData{}).word())); }
 
 /// 27.2.1.3.2 Promise Resolve Functions
 void resolve_promise(Agent& agent, PromiseCapability capability, Value resolution, Gc gc) {

@@ -238,7 +238,8 @@ Object create_array(Agent& agent, std::span<const Value> elements) {
 ThrowOr<Object> ArrayCreate(Agent& agent, double length) {
     if (!(length >= 0 && length <= 0xFFFFFFFF && length == std::floor(length)))
         return agent.throw_range_error("invalid array length");
-    return keep_realm(agent, Object(agent.heap.make(ArrayHeapData{.length = static_cast<std::uint32_t>(length)}).word()));
+    return keep_realm(agent,
+                      Object(agent.heap.make(ArrayHeapData{.length = static_cast<std::uint32_t>(length)}).word()));
 }
 
 void push_element(Agent& agent, Object array, Value value) {
