@@ -1,6 +1,7 @@
 #include "cli/files.h"
 
 #include <fcntl.h>
+#include <sys/stat.h>
 #include <unistd.h>
 
 #include <cerrno>
@@ -17,13 +18,16 @@ std::expected<std::string, FileFailure> read_text_file(const std::filesystem::pa
         int file;
         ~Closer() { close(file); }
     } closer{file};
+    struct stat status;
     std::string text;
-    while (true) {
-        constexpr std::size_t step = 64 * 1024;
+    for (std::size_t step = fstat(file, &status) == 0 ? status.st_size + 1 : 1;;
+         step = std::max<std::size_t>(step, 64 << 10)) {
+        ssize_t count = 0;
         const std::size_t size = text.size();
-        text.resize(size + step);
-        const ssize_t count = read(file, text.data() + size, step);
-        text.resize(size + static_cast<std::size_t>(std::max<ssize_t>(count, 0)));
+        text.resize_and_overwrite(size + step, [&](char* data, std::size_t) {
+            count = read(file, data + size, step);
+            return size + static_cast<std::size_t>(std::max<ssize_t>(count, 0));
+        });
         if (count == 0) break;
         if (count < 0 && errno != EINTR) return fail();
     }

@@ -16,36 +16,49 @@ class HashIndex {
 public:
     static constexpr std::uint32_t none = ~0u;
 
-    std::uint32_t size() const { return used_ - erased_; }
-    bool empty() const { return size() == 0; }
+    std::uint32_t size() const { return size_; }
+    bool empty() const { return size_ == 0; }
     std::size_t owned_bytes() const { return cells_.capacity() * sizeof(Cell); }
 
     /// The position with `hash` for which `equal(position)` holds, or `none`.
     std::uint32_t find(std::uint64_t hash, auto&& equal) const {
         if (cells_.empty()) return none;
-        const std::uint32_t part = fold(hash);
-        for (std::size_t at = part & mask();; at = (at + 1) & mask()) {
-            const Cell cell = cells_[at];
-            if (cell.hash == part && cell.position < erased && equal(cell.position)) return cell.position;
-            if (cell.position == none) return none;
-        }
+        return cells_[cell_of(fold(hash), equal)].position;
     }
 
     /// Adds a position that is not there yet.
     void insert(std::uint64_t hash, std::uint32_t position) {
-        if ((used_ + 1) * 2 > cells_.size()) resize();
+        if ((size_ + 1) * 2 > cells_.size()) grow();
         place({fold(hash), position});
-        ++used_;
+        ++size_;
+    }
+    /// The position that is there; else `position`, which is added.
+    std::uint32_t find_or_insert(std::uint64_t hash, std::uint32_t position, auto&& equal) {
+        if ((size_ + 1) * 2 > cells_.size()) grow();
+        Cell& cell = cells_[cell_of(fold(hash), equal)];
+        if (cell.position == none) cell = {fold(hash), position}, ++size_;
+        return cell.position;
+    }
+
+    /// Takes out the position for which `equal` holds. `none`: it isn't there.
+    std::uint32_t take(std::uint64_t hash, auto&& equal) {
+        if (cells_.empty()) return none;
+        std::size_t hole = cell_of(fold(hash), equal);
+        const std::uint32_t position = cells_[hole].position;
+        if (position == none) return none;
+        // Those behind the hole that began to search at or before it move up.
+        for (std::size_t at = (hole + 1) & mask(); cells_[at].position != none; at = (at + 1) & mask()) {
+            if (((at - cells_[at].hash) & mask()) < ((at - hole) & mask())) continue;
+            cells_[hole] = cells_[at];
+            hole = at;
+        }
+        cells_[hole] = {};
+        --size_;
+        return position;
     }
 
     void erase(std::uint64_t hash, std::uint32_t position) {
-        if (cells_.empty()) return;
-        for (std::size_t at = fold(hash) & mask(); cells_[at].position != none; at = (at + 1) & mask()) {
-            if (cells_[at].position != position) continue;
-            cells_[at].position = erased;
-            ++erased_;
-            return;
-        }
+        take(hash, [position](std::uint32_t other) { return other == position; });
     }
 
     void clear() { *this = {}; }
@@ -53,10 +66,10 @@ public:
     /// Makes the index anew over positions 0 to `count` - 1, leaving out those for which `live(position)` does not
     /// hold.
     void rebuild(std::uint32_t count, auto&& hash_of, auto&& live) {
-        used_ = erased_ = 0;
+        size_ = 0;
         cells_.assign(capacity_for(count), {});
         for (std::uint32_t position = 0; position < count; ++position) {
-            if (live(position)) place({fold(hash_of(position)), position}), ++used_;
+            if (live(position)) place({fold(hash_of(position)), position}), ++size_;
         }
     }
 
@@ -64,13 +77,19 @@ private:
     struct Cell {
         std::uint32_t hash = 0, position = none;
     };
-    static constexpr std::uint32_t erased = none - 1;
 
     static std::uint32_t fold(std::uint64_t hash) { return static_cast<std::uint32_t>(hash ^ hash >> 32); }
-    static std::size_t capacity_for(std::size_t count) {
-        return std::bit_ceil(std::max<std::size_t>(count * 2 + 1, 8));
-    }
+    static std::size_t capacity_for(std::size_t count) { return std::bit_ceil(std::max<std::size_t>(count * 2, 8)); }
     std::size_t mask() const { return cells_.size() - 1; }
+
+    /// The cell that `equal` accepts, or the free one where the search ends.
+    std::size_t cell_of(std::uint32_t hash, auto&& equal) const {
+        const Cell* cells = cells_.data();
+        for (std::size_t at = hash & mask();; at = (at + 1) & mask()) {
+            const Cell cell = cells[at];
+            if (cell.position == none || (cell.hash == hash && equal(cell.position))) return at;
+        }
+    }
 
     void place(Cell cell) {
         std::size_t at = cell.hash & mask();
@@ -78,17 +97,16 @@ private:
         cells_[at] = cell;
     }
 
-    void resize() {
-        LargeVector<Cell> old(capacity_for(size() + 1));
+    void grow() {
+        LargeVector<Cell> old(capacity_for(size_ + 1));
         old.swap(cells_);
-        used_ = erased_ = 0;
         for (const Cell cell : old) {
-            if (cell.position < erased) place(cell), ++used_;
+            if (cell.position != none) place(cell);
         }
     }
 
     LargeVector<Cell> cells_;
-    std::uint32_t used_ = 0, erased_ = 0;  // cells that are not free; those of them that were erased
+    std::uint32_t size_ = 0;
 };
 
 }

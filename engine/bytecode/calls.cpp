@@ -85,30 +85,6 @@ private:
     Value* before_;
 };
 
-ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new_target, Gc gc) {
-    TRY(agent.check_stack());
-    Frame* frame = agent.frame + 1;
-    Value* top = base + 2 + count;
-    if (frame > agent.last_frame || top > agent.stack_limit) {
-        if (!extend_stacks(agent, frame, top)) return Threw{};
-    }
-    const BuiltinFunctionHeapData& function = agent.heap[Index<BuiltinFunctionHeapData>(*base)];
-    frame->ip = nullptr;
-    frame->registers = base + 1;
-    frame->code = nullptr;
-    frame->environment = {};
-    frame->entry = new_target ? std::uint32_t(Frame::New) : 0;
-    frame->new_target = new_target;
-    frame->realm = &agent.heap.edit(function.realm);
-    const ClaimStack claimed(agent, top);
-    agent.frame = frame;
-    const Arguments arguments(base + 2, count);
-    const ThrowOr<> result = function.constructor ? function.construct(agent, base[1], arguments, new_target, gc)
-                                                  : function.function(agent, base[1], arguments, gc);
-    agent.frame = frame - 1;
-    return result;
-}
-
 /// Puts a bound function's target and arguments in place. False: threw.
 bool unbind(Agent& agent, Value* base, std::uint32_t& count, bool keep_this) {
     const BoundFunctionHeapData& bound = agent.heap[Index<BoundFunctionHeapData>(*base)];
@@ -132,6 +108,30 @@ ThrowOr<> revoke_proxy(Agent& agent, Value revoker) {
     return undefined;
 }
 
+}
+
+ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new_target, Gc gc) {
+    TRY(agent.check_stack());
+    Frame* frame = agent.frame + 1;
+    Value* top = base + 2 + count;
+    if (frame > agent.last_frame || top > agent.stack_limit) {
+        if (!extend_stacks(agent, frame, top)) return Threw{};
+    }
+    const BuiltinFunctionHeapData& function = agent.heap[Index<BuiltinFunctionHeapData>(*base)];
+    frame->ip = nullptr;
+    frame->registers = base + 1;
+    frame->code = nullptr;
+    frame->environment = {};
+    frame->entry = new_target ? std::uint32_t(Frame::New) : 0;
+    frame->new_target = new_target;
+    frame->realm = &agent.heap.edit(function.realm);
+    const ClaimStack claimed(agent, top);
+    agent.frame = frame;
+    const Arguments arguments(base + 2, count);
+    const ThrowOr<> result = function.constructor ? function.construct(agent, base[1], arguments, new_target, gc)
+                                                  : function.function(agent, base[1], arguments, gc);
+    agent.frame = frame - 1;
+    return result;
 }
 
 ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {

@@ -55,6 +55,8 @@ Frame* unwind(Agent& agent);
 ThrowOr<> call_on_stack(Agent& agent, Value* base, std::uint32_t count, Gc gc);
 /// The same with `new`. base[1] is free.
 ThrowOr<> construct_on_stack(Agent& agent, Value* base, std::uint32_t count, Object new_target, Gc gc);
+/// Calls a builtin function. new_target word 0: without `new`.
+ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new_target, Gc gc);
 /// Calls a closure natively.
 ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc);
 

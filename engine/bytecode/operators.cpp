@@ -75,7 +75,7 @@ ThrowOr<> DivideOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
 ThrowOr<> RemainderOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
     if (left.is_integer() && right.is_integer() && right.as_integer() != 0) {
         const std::int64_t rest = left.as_integer() % right.as_integer();
-        return rest == 0 && left.as_integer() < 0 ? Value::inline_number(-0.0) : Value::integer(rest);
+        return rest == 0 && left.as_integer() < 0 ? minus_zero : Value::integer(rest);
     }
     const auto remainder = [](double a, double b) { return std::fmod(a, b); };
     return calculate(agent, left, right, gc, remainder, bigint::remainder);

@@ -13,8 +13,6 @@ namespace quor {
 namespace {
 
 constexpr std::size_t page = 4 << 10, huge_page = 2 << 20;
-// The first pages are small ones, so that a range that stays small stays cheap.
-constexpr std::size_t small_pages = 256 << 10;
 
 }
 
@@ -26,10 +24,8 @@ AddressRange::AddressRange(std::size_t bytes) {
     }
     QUOR_CHECK(mapping_ != MAP_FAILED);
     const auto start = std::bit_cast<std::uintptr_t>(mapping_);
-    const std::uintptr_t aligned = (start + small_pages + huge_page - 1) & ~(huge_page - 1);
-    data_ = std::bit_cast<std::byte*>(aligned - small_pages);
-    madvise(mapping_, aligned - start, MADV_NOHUGEPAGE);
-    if (size_ > huge_page) madvise(std::bit_cast<void*>(aligned), size_ - small_pages, MADV_HUGEPAGE);
+    data_ = std::bit_cast<std::byte*>(((start + small_bytes + huge_page - 1) & ~(huge_page - 1)) - small_bytes);
+    madvise(mapping_, mapped_, MADV_NOHUGEPAGE);
 }
 
 AddressRange::AddressRange(AddressRange&& other) noexcept { *this = std::move(other); }
@@ -46,15 +42,9 @@ AddressRange::~AddressRange() {
     if (data_) munmap(mapping_, mapped_);
 }
 
-void AddressRange::begin_part(std::size_t from) {
-    // The part's first pages are the last ones of a huge page.
-    madvise(data_ + from + small_pages - huge_page, huge_page, MADV_NOHUGEPAGE);
-}
-
-void AddressRange::release(std::size_t from, std::size_t to) {
-    from = (from + page - 1) & ~(page - 1);
-    to &= ~(page - 1);
-    if (from < to) madvise(data_ + from, to - from, MADV_DONTNEED);
+void AddressRange::use_huge_pages(std::size_t from) {
+    // The range begins `small_bytes` before a border of huge pages.
+    madvise(data_ + from + small_bytes, size_ - from - small_bytes, MADV_HUGEPAGE);
 }
 
 }

@@ -18,13 +18,17 @@ public:
     std::size_t size() const { return size_; }
     explicit operator bool() const { return data_ != nullptr; }
 
-    /// Begins a part that may stay small: like the range itself it gets small pages first. `from` is a multiple of 2
-    /// MiB.
-    void begin_part(std::size_t from);
-    /// Gives the pages from `from` to `to` back to the system; they read as zero afterwards.
-    void release(std::size_t from, std::size_t to);
+    /// To be told when the part that begins at `from`, a multiple of 2 MiB, grows from `before` to `after` bytes in
+    /// use. What grows large gets huge pages; what stays small costs small ones.
+    void grow(std::size_t from, std::size_t before, std::size_t after) {
+        if (before <= small_bytes && after > small_bytes) [[unlikely]]
+            use_huge_pages(from);
+    }
 
 private:
+    static constexpr std::size_t small_bytes = 256 << 10;
+    void use_huge_pages(std::size_t from);
+
     std::byte* data_ = nullptr;
     std::size_t size_ = 0;
     void* mapping_ = nullptr;

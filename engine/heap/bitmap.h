@@ -14,6 +14,10 @@ public:
     Bitmap() = default;
     explicit Bitmap(std::size_t bits) : range_(bits / 8 + 8), words_(reinterpret_cast<std::uint64_t*>(range_.data())) {}
 
+    explicit operator bool() const { return words_; }
+    /// To be told when more bits come into use.
+    void grow(std::size_t before, std::size_t after) { range_.grow(0, before / 8, after / 8); }
+
     bool test(std::size_t bit) const { return words_[bit / 64] >> bit % 64 & 1; }
     /// Sets a bit; answers whether it was clear.
     bool set(std::size_t bit) {

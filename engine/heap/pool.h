@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <type_traits>
 #include <vector>
 
@@ -12,7 +13,7 @@ namespace quor {
 struct AnyPool {
     std::byte* bytes = nullptr;  // of place 0
     std::uint32_t record_size;
-    Bitmap marks;                      // of the records that the last collection found alive
+    Bitmap marks;                      // of the records that the last collection found alive; made by the first one
     std::uint32_t constants = 0;       // records up to this one never move and never die
     std::vector<std::uint32_t> ranks;  // of the first place of each word of marks; empty: nothing moves
 
@@ -56,7 +57,12 @@ public:
 
     /// Clears the marks.
     void begin_marking() {
-        if (records_) marks.clear(end_);
+        if (!records_) return;
+        if (!marks) {
+            marks = Bitmap(range_.size() / sizeof(Record));
+            marks.grow(0, end_);
+        }
+        marks.clear(end_);
         for (std::uint32_t place = 1; place <= constants; ++place) marks.set(place);
     }
     std::uint32_t count_marked() const { return records_ ? marks.count(end_) : 0; }
@@ -113,7 +119,6 @@ private:
             range_ = AddressRange(range_bytes);
             bytes = range_.data();
             records_ = reinterpret_cast<Record*>(bytes);
-            marks = Bitmap(range_.size() / sizeof(Record));
             next_ = limit_ = end_ = 1;
         }
         next_ = marks.find(false, limit_, end_);
@@ -122,6 +127,8 @@ private:
         next_ = end_;
         QUOR_CHECK((end_ + std::size_t{run}) * sizeof(Record) < range_.size());
         limit_ = end_ += run;
+        range_.grow(0, next_ * sizeof(Record), end_ * sizeof(Record));
+        if (marks) marks.grow(next_, end_);
         if constexpr (!std::is_trivially_copyable_v<Record>) {
             for (std::uint32_t place = next_; place < limit_; ++place) new (&records_[place]) Record();
         }
@@ -155,7 +162,8 @@ private:
         ranks.clear();
     }
 
-    static constexpr std::uint32_t run = 64;  // places opened at the end at a time
+    /// Places opened at the end at a time.
+    static constexpr std::uint32_t run = std::clamp<std::size_t>(4096 / sizeof(Record), 1, 64);
 
     Record* records_ = nullptr;
     std::uint32_t next_ = 1, limit_ = 1;  // the run that new records fill

@@ -22,19 +22,15 @@ void use_huge_pages(void* data, std::size_t bytes) {
 
 SlotStore::SlotStore() : range_(16 * class_bytes), base_(range_.data()) {
     QUOR_CHECK(range_.size() == 16 * class_bytes);
-    for (std::size_t part = 1; part < 16; ++part) range_.begin_part(part * class_bytes);
     // Word 0 is no array; but it may be marked, as the environment of what has none.
     classes_[0].next = classes_[0].limit = classes_[0].end = classes_[0].gap_end = 1;
-    classes_[0].marks = Bitmap(std::size_t{1} << 28);
 }
 
 SlotStore::~SlotStore() {
-    begin_marking();
-    sweep();
+    for (std::uint32_t place = 0; place < classes_[15].end; ++place) release(Slots(15u << 28 | place));
 }
 
 void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32_t units) {
-    if (!own.end) own.marks = Bitmap(std::size_t{1} << 28);
     const std::uint32_t wanted = std::max(units, piece / units * units);
     std::uint32_t next = own.next;
     while (next + units > own.gap_end) {
@@ -45,6 +41,8 @@ void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32
             next = own.end;
             QUOR_CHECK(std::size_t{own.end} + wanted < std::size_t{1} << 28);
             own.end = own.gap_end = next + wanted;
+            range_.grow(size_class * class_bytes, std::size_t{next} * 16, std::size_t{own.end} * 16);
+            if (own.marks) own.marks.grow(next, own.end);
             break;
         }
         own.gap_end = own.marks.find(true, next, own.end);
@@ -97,12 +95,19 @@ Slots SlotStore::grow(Slots old, std::size_t used, std::size_t count) {
 }
 
 void SlotStore::release(Slots slots) {
-    if (slots.is_large()) free_block(*reinterpret_cast<LargeBlock*>(base_ + std::size_t{slots.number()} * 16));
+    if (!slots.is_large()) return;
+    LargeBlock& block = *reinterpret_cast<LargeBlock*>(base_ + std::size_t{slots.number()} * 16);
+    if (block.data) free_block(block);
 }
 
 void SlotStore::begin_marking() {
     for (SizeClass& own : classes_) {
-        if (own.end) own.marks.clear(own.end);
+        if (!own.end) continue;
+        if (!own.marks) {
+            own.marks = Bitmap(std::size_t{1} << 28);
+            own.marks.grow(0, own.end);
+        }
+        own.marks.clear(own.end);
     }
 }
 

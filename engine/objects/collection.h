@@ -6,14 +6,17 @@
 
 namespace quor {
 
-/// Entries in insertion order under a hash index. A deleted entry has key word 0 until a collection packs the table;
-/// while nothing runs, entries keep their places, so an iterator is a number.
+/// Entries in insertion order under a hash index. A deleted entry has key word 0 until the table is packed: by a
+/// collection, which moves iterators along, or when it would have to grow and nobody walks it. So an iterator is a
+/// number.
 template <class Entry>
 struct OrderedTable {
     std::vector<Entry> entries;
-    std::uint32_t live = 0;   // entries that were not deleted
-    std::uint32_t first = 0;  // no live entry lies before this one
-    bool stale = false;       // objects moved: the index must be rebuilt before its next use
+    std::uint32_t live = 0;     // entries that were not deleted
+    std::uint32_t first = 0;    // no live entry lies before this one
+    bool stale = false;         // objects moved: the index must be rebuilt before its next use
+    bool walked = false;        // there may be iterators
+    bool still_walked = false;  // the collection that goes on has seen one
     quillmere::HashIndex index;
 
     static constexpr std::uint32_t none = quillmere::HashIndex::none;
@@ -29,6 +32,7 @@ struct OrderedTable {
 
     bool worth_packing() const { return entries.size() - live > live + 8; }
     void pack();
+    void after_collection();
 
     void for_each_handle(auto&& visit) {
         for (Entry& entry : entries) entry.for_each_handle(visit);
@@ -36,7 +40,6 @@ struct OrderedTable {
     }
 
 private:
-    std::uint32_t find(Heap& heap, Value key, std::uint64_t hash);
     void refresh(Heap& heap);
 };
 struct MapEntry {
@@ -53,14 +56,14 @@ struct MapHeapData {
     OrderedTable<MapEntry> table;
 
     void for_each_handle(auto&& visit) { visit(backing_object), table.for_each_handle(visit); }
-    void after_collection(Agent&) { table.pack(); }
+    void after_collection(Agent&) { table.after_collection(); }
 };
 struct SetHeapData {
     Index<ObjectRecord> backing_object;
     OrderedTable<SetEntry> table;
 
     void for_each_handle(auto&& visit) { visit(backing_object), table.for_each_handle(visit); }
-    void after_collection(Agent&) { table.pack(); }
+    void after_collection(Agent&) { table.after_collection(); }
 };
 
 /// Entries whose keys are held weakly, in no order.
@@ -76,6 +79,9 @@ struct WeakTable {
     bool erase(Heap& heap, Value key);
     /// Forgets the entries whose keys died.
     void sweep();
+
+private:
+    void refresh(Heap& heap);
 };
 
 struct WeakMapHeapData {

@@ -138,6 +138,7 @@ private:
 
 inline constexpr Value undefined = Value::from_bits(std::uint64_t(Tag::Undefined));
 inline constexpr Value null = Value::from_bits(std::uint64_t(Tag::Null));
+inline constexpr Value minus_zero = Value::from_bits(std::uint64_t{1} << 63 | std::uint64_t(Tag::SmallF64));
 constexpr Value boolean(bool value) {
     return Value::from_bits(std::uint64_t{value} << 8 | std::uint64_t(Tag::Boolean));
 }

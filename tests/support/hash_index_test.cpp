@@ -22,7 +22,12 @@ TEST(HashIndex, agrees_with_a_map_under_random_insertions_and_removals) {
         if (found == HashIndex::none) {
             keys.push_back(key);
             model[key] = keys.size() - 1;
-            index.insert(key % 97, keys.size() - 1);
+            if (round % 2) {
+                index.insert(key % 97, keys.size() - 1);
+            } else {
+                const auto equal = [&](std::uint32_t position) { return keys[position] == key; };
+                ASSERT_EQ(index.find_or_insert(key % 97, keys.size() - 1, equal), keys.size() - 1);
+            }
         } else {
             ASSERT_EQ(found, model[key]);
             index.erase(key % 97, found);

@@ -11,7 +11,7 @@ bool CanBeHeldWeakly(const Heap& heap, Value value);
 Threw throw_invalid_weak_key(Agent& agent, Value value);
 
 /// -0 and 0 are one key.
-inline Value canonical_key(Value key) { return key == Value::inline_number(-0.0) ? Value::integer(0) : key; }
+inline Value canonical_key(Value key) { return key == minus_zero ? Value::integer(0) : key; }
 
 Object create_collection_iterator(Agent& agent, Tag tag, Object target, CollectionIteratorHeapData::Kind kind);
 

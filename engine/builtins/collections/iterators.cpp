@@ -49,6 +49,8 @@ ThrowOr<> set_iterator_next(Agent& agent, Value this_value, Arguments, Gc) {
 Object create_collection_iterator(Agent& agent, Tag tag, Object target, CollectionIteratorHeapData::Kind kind) {
     CollectionIteratorHeapData record;
     record.target = target, record.kind = kind;
+    if (target.tag() == Tag::Map) agent.heap.edit(Index<MapHeapData>(target)).table.walked = true;
+    if (target.tag() == Tag::Set) agent.heap.edit(Index<SetHeapData>(target)).table.walked = true;
     return Object(tag, agent.heap.make(record).number());
 }
 

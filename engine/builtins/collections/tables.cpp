@@ -21,11 +21,17 @@ namespace {
     }
 }
 
-/// The same as hash_value; words without a record need no look at the heap.
+/// The same as hash_value; objects, and words without a record, need no look at the heap.
 inline std::uint64_t hash_key(Heap& heap, Value key) {
-    return key.is_record() ? hash_value(heap, key) : hash_word(key);
+    return key.is_object() || !key.is_record() ? hash_word(key) : hash_value(heap, key);
 }
 
+template <class Entry>
+auto is_key(const Heap& heap, const std::vector<Entry>& entries, Value key) {
+    return [&heap, entries = entries.data(), key](std::uint32_t place) {
+        return entries[place].key == key || same_content(heap, entries[place].key, key);
+    };
+}
 template <class Entry>
 auto hash_at(Heap& heap, const std::vector<Entry>& entries) {
     return [&](std::uint32_t place) { return hash_key(heap, entries[place].key); };
@@ -41,38 +47,36 @@ void OrderedTable<Entry>::refresh(Heap& heap) {
 }
 
 template <class Entry>
-std::uint32_t OrderedTable<Entry>::find(Heap& heap, Value key, std::uint64_t hash) {
+std::uint32_t OrderedTable<Entry>::find(Heap& heap, Value key) {
     if (stale) [[unlikely]]
         refresh(heap);
-    return index.find(hash, [&](std::uint32_t place) {
-        return entries[place].key == key || same_content(heap, entries[place].key, key);
-    });
-}
-
-template <class Entry>
-std::uint32_t OrderedTable<Entry>::find(Heap& heap, Value key) {
-    return find(heap, key, hash_key(heap, key));
+    return index.find(hash_key(heap, key), is_key(heap, entries, key));
 }
 
 template <class Entry>
 std::uint32_t OrderedTable<Entry>::find_or_insert(Heap& heap, Value key) {
-    const std::uint64_t hash = hash_key(heap, key);
-    std::uint32_t place = find(heap, key, hash);
-    if (place != none) return place;
-    place = static_cast<std::uint32_t>(entries.size());
-    if (entries.size() == entries.capacity()) heap.charge((place + 4) * sizeof(Entry));
-    entries.emplace_back().key = key;
-    index.insert(hash, place);
-    ++live;
+    if (entries.size() == entries.capacity()) {
+        if (worth_packing() && !walked) {
+            pack();
+        } else {
+            heap.charge((entries.size() + 4) * sizeof(Entry));
+            entries.reserve(std::max<std::size_t>(entries.size() * 2, 4));
+        }
+    }
+    if (stale) [[unlikely]]
+        refresh(heap);
+    const auto next = static_cast<std::uint32_t>(entries.size());
+    const std::uint32_t place = index.find_or_insert(hash_key(heap, key), next, is_key(heap, entries, key));
+    if (place == next) entries.emplace_back().key = key, ++live;
     return place;
 }
 
 template <class Entry>
 bool OrderedTable<Entry>::erase(Heap& heap, Value key) {
-    const std::uint64_t hash = hash_key(heap, key);
-    const std::uint32_t place = find(heap, key, hash);
+    if (stale) [[unlikely]]
+        refresh(heap);
+    const std::uint32_t place = index.take(hash_key(heap, key), is_key(heap, entries, key));
     if (place == none) return false;
-    index.erase(hash, place);
     entries[place] = {};
     --live;
     if (place == first) first = next_live(first);
@@ -89,51 +93,62 @@ void OrderedTable<Entry>::clear() {
 
 template <class Entry>
 void OrderedTable<Entry>::pack() {
-    if (!worth_packing()) return;
     std::erase_if(entries, [](const Entry& entry) { return !entry.key; });
-    entries.shrink_to_fit();
     first = 0;
     stale = true;
 }
 
+template <class Entry>
+void OrderedTable<Entry>::after_collection() {
+    if (worth_packing()) pack(), entries.shrink_to_fit();
+    walked = std::exchange(still_walked, false);
+}
+
 void CollectionIteratorHeapData::after_collection(Agent& agent) {
-    const auto follow = [&](const auto& table) {
+    const auto follow = [&](auto& table) {
+        table.still_walked = true;
         if (!table.worth_packing()) return;
         const std::uint64_t end = std::min<std::uint64_t>(next, table.entries.size());
         for (std::uint64_t place = 0; place < end; ++place) next -= !table.entries[place].key;
     };
-    if (target.tag() == Tag::Map) follow(agent.heap[Index<MapHeapData>(target)].table);
-    if (target.tag() == Tag::Set) follow(agent.heap[Index<SetHeapData>(target)].table);
+    if (target.tag() == Tag::Map) follow(agent.heap.edit(Index<MapHeapData>(target)).table);
+    if (target.tag() == Tag::Set) follow(agent.heap.edit(Index<SetHeapData>(target)).table);
+}
+
+template <class Entry>
+void WeakTable<Entry>::refresh(Heap& heap) {
+    if (!stale) return;
+    index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries),
+                  [](std::uint32_t) { return true; });
+    stale = false;
 }
 
 template <class Entry>
 std::uint32_t WeakTable<Entry>::find(Heap& heap, Value key) {
-    if (stale) {
-        index.rebuild(static_cast<std::uint32_t>(entries.size()), hash_at(heap, entries),
-                      [](std::uint32_t) { return true; });
-        stale = false;
-    }
+    refresh(heap);
     return index.find(hash_key(heap, key), [&](std::uint32_t place) { return entries[place].key == key; });
 }
 
 template <class Entry>
 std::uint32_t WeakTable<Entry>::find_or_insert(Heap& heap, Value key) {
-    std::uint32_t place = find(heap, key);
-    if (place != none) return place;
-    place = static_cast<std::uint32_t>(entries.size());
+    refresh(heap);
+    const auto next = static_cast<std::uint32_t>(entries.size());
+    const std::uint32_t place =
+        index.find_or_insert(hash_key(heap, key), next, [&](std::uint32_t other) { return entries[other].key == key; });
+    if (place != next) return place;
     if (entries.size() == entries.capacity()) heap.charge((place + 4) * sizeof(Entry));
     entries.emplace_back().key = key;
-    index.insert(hash_key(heap, key), place);
     return place;
 }
 
 template <class Entry>
 bool WeakTable<Entry>::erase(Heap& heap, Value key) {
-    const std::uint32_t place = find(heap, key);
+    refresh(heap);
+    const std::uint32_t place =
+        index.take(hash_key(heap, key), [&](std::uint32_t other) { return entries[other].key == key; });
     if (place == none) return false;
     // The last entry takes the place.
     const auto last = static_cast<std::uint32_t>(entries.size()) - 1;
-    index.erase(hash_key(heap, key), place);
     if (place != last) {
         const std::uint64_t hash = hash_key(heap, entries[last].key);
         index.erase(hash, last);
