@@ -4,9 +4,11 @@
 #include <cstdio>
 
 #include "cli/cli.h"
+#include "support/memory.h"
 #include "support/utf.h"
 
 int main(int count, char** words) {
+    quillmere::take_memory_in_pieces();
     std::signal(SIGPIPE, SIG_IGN);  // writing into a closed pipe is an error like any other
     const std::vector<std::string> arguments(words + (count > 0), words + count);
     for (const std::string& argument : arguments) {

@@ -1,7 +1,8 @@
 # Embeds the JavaScript sources of each extension: extensions/NAME/*.js become the table NAME_scripts of runtime/script_source.h.
 #
-# A folder's `scripts.txt` lists its sources in the order of evaluation, one a line: FILE [SPECIFIER].
-# A source with a specifier is a built-in module, imported under that name; the others are evaluated at start-up.
+# A folder's `scripts.txt` lists its sources in the order of evaluation, one a line: FILE [SPECIFIER] or FILE : GLOBALS.
+# A source with a specifier is a built-in module, imported under that name; the others are evaluated at start-up, or if they
+# have globals, when one of these is first touched (see runtime/script_source.h).
 if(CMAKE_SCRIPT_MODE_FILE)
   file(STRINGS ${FOLDER}/scripts.txt lines REGEX "^[^#]")
   set(scripts "")
@@ -14,7 +15,9 @@ if(CMAKE_SCRIPT_MODE_FILE)
     string(MAKE_C_IDENTIFIER "${name}" identifier)
     string(APPEND data "static constexpr char ${identifier}[] = {${bytes}0};\n")
     list(LENGTH words count)
-    if(count GREATER 1)
+    if(line MATCHES " : (.*)")
+      string(APPEND scripts "    {\"${name}\", {${identifier}, sizeof ${identifier} - 1}, \"${CMAKE_MATCH_1}\"},\n")
+    elseif(count GREATER 1)
       list(GET words 1 specifier)
       string(APPEND modules "    {\"${specifier}\", {${identifier}, sizeof ${identifier} - 1}},\n")
     else()

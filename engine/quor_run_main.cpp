@@ -23,6 +23,7 @@
 #include "engine/objects/buffer.h"
 #include "engine/objects/object.h"
 #include "engine/values/convert.h"
+#include "support/memory.h"
 
 namespace quor {
 
@@ -314,6 +315,7 @@ struct File {
 }
 
 int main(int count, char** arguments) {
+    quillmere::take_memory_in_pieces();
     bool module = false, strict = false;
     std::vector<quor::File> files;
     for (int i = 1; i < count; ++i) {

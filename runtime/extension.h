@@ -16,9 +16,7 @@ struct Extension {
     std::span<const Op> ops;                  // properties of the op object `__quillmere__`
     std::span<const Op> global_ops;           // properties of the global object
     std::span<const Op> native_ops;           // properties of `import.meta.native`, which only embedded sources have
-    const ScriptSource* scripts = nullptr;    // evaluated at start-up, in order
-    /// The globals that the scripts define. When there are some, the scripts run only once one of these is touched.
-    std::span<const std::string_view> lazy_globals;
+    const ScriptSource* scripts = nullptr;    // evaluated at start-up or when they are needed, in order
     const ScriptSource* modules = nullptr;  // imported by specifier
     void (*init)(HostData&) = nullptr;      // makes the states that are not there yet
 };

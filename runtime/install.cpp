@@ -109,33 +109,64 @@ std::expected<void, CoreError> define_ops(Agent& agent, const std::vector<const 
     return {};
 }
 
-ThrowOr<void> run_scripts(Agent& agent, const Extension& extension, Gc gc) {
-    int number = 0;
-    for (const ScriptSource* script = extension.scripts; script && !script->name.empty(); ++script) {
-        const std::string name = "<ext:" + std::string(extension.name) + ":" + std::to_string(number++) + ">";
-        TRY(quor::load_link_and_evaluate_module(agent, create_embedded_module(agent, *script, name), gc));
-    }
+ThrowOr<void> run_script(Agent& agent, const Extension& extension, const ScriptSource& script, Gc gc) {
+    const std::string name =
+        "<ext:" + std::string(extension.name) + ":" + std::to_string(&script - extension.scripts) + ">";
+    TRY(quor::load_link_and_evaluate_module(agent, create_embedded_module(agent, script, name), gc));
     return {};
 }
 
 // --- Scripts that run when one of their globals is first touched. Until then each is an accessor that the engine knows
 //     as lazy: getOwnPropertyDescriptor touches it, too.
 
-/// Takes the group's accessors away and runs its scripts. The function's data: the extension and the global's number.
+struct LazyGlobal {
+    std::string_view name;
+    char mark;  // see ScriptSource::globals; 0: none
+};
+std::vector<LazyGlobal> globals_of(const ScriptSource& script) {
+    std::vector<LazyGlobal> globals;
+    for (std::string_view rest = script.globals; !rest.empty();) {
+        const std::string_view word = rest.substr(0, rest.find(' '));
+        rest.remove_prefix(std::min(rest.size(), word.size() + 1));
+        const bool marked = word[0] == '+' || word[0] == '@';
+        globals.push_back({word.substr(marked), marked ? word[0] : '\0'});
+    }
+    return globals;
+}
+
+/// The script's own globals that nobody has touched become plain properties, which the script then sets. False: there
+/// is none, so the script has begun.
+bool wake(Agent& agent, const std::vector<LazyGlobal>& globals) {
+    const quor::Index<quor::ObjectRecord> object(agent.realm().global_object);
+    bool waits = false;
+    for (const LazyGlobal& global : globals) {
+        const auto position =
+            quor::position_of(agent.heap, agent.heap[object].shape, quor::to_key(agent.heap, global.name));
+        if (global.mark == '@' || !position) continue;
+        const std::uint8_t attributes = quor::attributes_at(agent.heap, agent.heap[object].shape, *position);
+        const Value accessor = agent.heap.slots[agent.heap[object].slots][*position];
+        if (!(attributes & quor::IsAccessor) || !agent.heap[quor::Index<quor::AccessorHeapData>(accessor)].lazy)
+            continue;
+        quor::set_attributes(agent, object, *position, (attributes & quor::Enumerable) | quor::HiddenAttributes);
+        quor::set_slot(agent, object, *position, quor::undefined);
+        waits = true;
+    }
+    return waits;
+}
+
+/// Runs the scripts that wait for the global whose getter or setter runs.
 ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
     const quor::Object function = agent.running_function();
-    const std::int64_t data = agent.heap[quor::Index<quor::BuiltinFunctionHeapData>(function)].data.as_integer();
-    const Extension& extension = host_data(agent).extensions[static_cast<std::size_t>(data >> 16)];
-    for (const std::string_view name : extension.lazy_globals) {
-        const quor::Object global = agent.realm().global_object;
-        const quor::PropertyKey key = quor::to_key(agent.heap, name);
-        const quor::PropertySlot slot = quor::lookup_own(agent, global, key);
-        const bool lazy = slot.kind == quor::PropertySlot::Accessor &&
-                          agent.heap[quor::Index<quor::AccessorHeapData>(slot.value)].lazy;
-        if (lazy) TRY(quor::delete_property(agent, global, key, gc));
+    const quor::PropertyKey key(agent.heap[quor::Index<quor::BuiltinFunctionHeapData>(function)].data);
+    const std::string name = quor::to_utf8(agent, quor::key_text(agent, key));
+    for (const Extension& extension : host_data(agent).extensions) {
+        for (const ScriptSource* script = extension.scripts; script && !script->name.empty(); ++script) {
+            const std::vector<LazyGlobal> globals = globals_of(*script);
+            if (std::ranges::count(globals, name, &LazyGlobal::name) && wake(agent, globals))
+                TRY(run_script(agent, extension, *script, gc));
+        }
     }
-    TRY(run_scripts(agent, extension, gc));
-    return quor::to_key(agent.heap, extension.lazy_globals[data & 0xFFFF]);
+    return quor::to_key(agent.heap, name);
 }
 ThrowOr<> get_lazy(Agent& agent, Value, Arguments, Gc gc) {
     const quor::PropertyKey key = TRY(touch(agent, gc));
@@ -147,16 +178,17 @@ ThrowOr<> set_lazy(Agent& agent, Value, Arguments arguments, Gc gc) {
     return quor::undefined;
 }
 
-void define_lazy_globals(HostData& host, const Extension& extension) {
-    Agent& agent = *host.agent;
-    std::int64_t data = (&extension - host.extensions.data()) << 16;
-    for (const std::string_view name : extension.lazy_globals) {
-        const Value text = quor::make_static_string(agent, name), number = Value::integer(data++);
-        const quor::AccessorHeapData accessor{quor::create_builtin_function(agent, get_lazy, 0, text, number),
-                                              quor::create_builtin_function(agent, set_lazy, 1, text, number), true};
-        quor::add_property(agent, quor::Index<quor::ObjectRecord>(agent.realm().global_object),
-                           quor::to_key(agent.heap, name), Value(agent.heap.make(accessor).word()),
-                           quor::Configurable | quor::IsAccessor);
+void define_lazy_globals(Agent& agent, const ScriptSource& script) {
+    for (const LazyGlobal& global : globals_of(script)) {
+        if (global.mark == '@') continue;
+        const quor::PropertyKey key = quor::to_key(agent.heap, global.name);
+        const auto function = [&](quor::NativeFunction code, std::uint8_t length) {
+            return quor::create_builtin_function(agent, code, length, key.value(), key.value());
+        };
+        const quor::AccessorHeapData accessor{function(get_lazy, 0), function(set_lazy, 1), true};
+        quor::add_property(agent, quor::Index<quor::ObjectRecord>(agent.realm().global_object), key,
+                           Value(agent.heap.make(accessor).word()),
+                           quor::Configurable | quor::IsAccessor | (global.mark == '+' ? quor::Enumerable : 0));
     }
 }
 
@@ -171,10 +203,12 @@ std::expected<void, CoreError> install_extensions(HostData& host, Gc gc) {
         if (extension->init) extension->init(host);
     }
     for (const Extension* extension : *extensions) {
-        if (!extension->lazy_globals.empty()) {
-            define_lazy_globals(host, *extension);
-        } else if (run_scripts(agent, *extension, gc).threw()) {
-            return fail(extension->name, take_thrown(agent, ErrorKind::RuntimeError, gc).message);
+        for (const ScriptSource* script = extension->scripts; script && !script->name.empty(); ++script) {
+            if (!script->globals.empty()) {
+                define_lazy_globals(agent, *script);
+            } else if (run_script(agent, *extension, *script, gc).threw()) {
+                return fail(extension->name, take_thrown(agent, ErrorKind::RuntimeError, gc).message);
+            }
         }
     }
     return {};

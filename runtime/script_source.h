@@ -9,6 +9,9 @@ namespace quillmere {
 /// NAME_modules from extensions/NAME/ (see cmake/embed.cmake).
 struct ScriptSource {
     std::string_view name, text;
+    /// The global names that a script defines, with spaces between them: it runs only once one of them is touched.
+    /// "+name" is enumerable. "@name" belongs to another script, and this one runs right after that.
+    std::string_view globals;
 };
 
 }

@@ -358,17 +358,27 @@ Value create_rest_array(Agent& agent, std::uint32_t first) {
     return create_array(agent, {frame.arguments + first, frame.argument_count - first});
 }
 
-Value create_arguments(Agent& agent) {
-    const Frame& frame = *agent.frame;
-    const RealmRecord& realm = *frame.code->realm;
-    const std::uint32_t count = frame.argument_count;
+namespace {
 
+Index<ObjectShape> arguments_shape(Agent& agent, RealmRecord& realm, std::uint32_t count) {
+    const bool kept = count < realm.arguments_shapes.size();
+    if (kept && realm.arguments_shapes[count]) return realm.arguments_shapes[count];
     Index<ObjectShape> shape = child_shape(agent, realm.object_shape, "length", HiddenAttributes);
     shape = child_shape(agent, shape, "callee", IsAccessor);
     shape = child_shape(agent, shape, WellKnownSymbol::Iterator, HiddenAttributes);
     for (std::uint32_t i = 0; i < count && i < dictionary_keys - 3; ++i)
         shape = child_shape(agent, shape, PropertyKey::integer(i), AllAttributes);
-    const Index<ObjectRecord> object = make_object(agent, shape);
+    if (kept) realm.arguments_shapes[count] = shape;
+    return shape;
+}
+
+}
+
+Value create_arguments(Agent& agent) {
+    const Frame& frame = *agent.frame;
+    RealmRecord& realm = *frame.code->realm;
+    const std::uint32_t count = frame.argument_count;
+    const Index<ObjectRecord> object = make_object(agent, arguments_shape(agent, realm, count));
     const Value thrower = realm[Intrinsic::ThrowTypeError];
     const Value accessor(agent.heap.make(AccessorHeapData{thrower, thrower}).word());
     Value* slots = agent.heap.slots[agent.heap[object].slots];

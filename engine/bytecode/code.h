@@ -31,6 +31,8 @@ struct Instruction {
     std::uint16_t opcode, a, b, c;
 
     std::uint32_t wide() const { return b | std::uint32_t{c} << 16; }
+    /// How far a jump goes on from the next instruction.
+    std::int32_t distance() const { return static_cast<std::int32_t>(wide()); }
     void set_wide(std::uint32_t value) { b = static_cast<std::uint16_t>(value), c = value >> 16; }
 };
 
@@ -47,10 +49,20 @@ struct Handler {
     std::uint32_t target;      // continues there with the thrown value as the result
 };
 
-/// The compiled body of one function, shared by all its closures.
-struct Code {
+/// The compiled body of one function, shared by all its closures. What every call reads comes first.
+struct alignas(64) Code {
     std::vector<Instruction> instructions;
     std::vector<Value> constants;
+    std::uint32_t registers = 0;   // of a frame, temporaries included
+    std::uint32_t parameters = 0;  // registers 1 to `parameters`
+    // From the function's node, set when the code is first needed (see ready_code()).
+    bool calls_plainly = false;  // no class constructor, and surplus arguments may be lost
+    bool constructs = false;     // `new` may call it
+    bool news_plainly = false;   // likewise, and surplus arguments may be lost
+    bool derived = false;        // a derived class's constructor: makes no object itself
+    bool strict = false;
+    bool keeps_arguments = false;  // `arguments` or a rest parameter: surplus arguments must survive
+    RealmRecord* realm = nullptr;  // realms never move
     std::vector<Index<FunctionCode>> closures;
     std::vector<Handler> handlers;
     std::vector<std::uint32_t> sites;  // positions of the instructions that have site units behind them
@@ -59,16 +71,6 @@ struct Code {
         syntax::Span span;
     };
     std::vector<Position> positions;  // ascending: the source of each instruction that may throw
-    std::uint32_t registers = 0;      // of a frame, temporaries included
-    std::uint32_t parameters = 0;     // registers 1 to `parameters`
-    bool strict = false;
-    bool keeps_arguments = false;  // `arguments` or a rest parameter: surplus arguments must survive
-    RealmRecord* realm = nullptr;  // realms never move
-    // From the function's node, set when the code is first needed (see ready_code()).
-    bool calls_plainly = false;  // no class constructor, and surplus arguments may be lost
-    bool constructs = false;     // `new` may call it
-    bool news_plainly = false;   // likewise, and surplus arguments may be lost
-    bool derived = false;        // a derived class's constructor: makes no object itself
 
     syntax::Span position_of(std::uint32_t instruction) const;
 };

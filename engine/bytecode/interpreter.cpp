@@ -17,7 +17,7 @@ namespace quor {
 // The handlers stand in handlers/*.inc, by family. They end in one of
 //   NEXT(units)  goes on behind the instruction, whose units are its own one and those of its sites
 //   SAFE(units)  the same behind whatever may have allocated: here collections start
-//   JUMP(target)
+//   JUMP()       goes on where the instruction's Target says
 
 #define SAVE() frame->ip = ip + 1
 #define A registers[ip->a]
@@ -38,15 +38,21 @@ namespace quor {
         ip += (units); \
         DISPATCH();    \
     } while (false)
-#define SAFE(units)     \
-    do {                \
-        ip += (units);  \
-        goto safepoint; \
+#define CONTINUE_SAFELY()                             \
+    do {                                              \
+        if (agent.heap.collection_due()) [[unlikely]] \
+            goto safepoint;                           \
+        DISPATCH();                                   \
     } while (false)
-#define JUMP(target)                                      \
-    do {                                                  \
-        ip = frame->code->instructions.data() + (target); \
-        DISPATCH();                                       \
+#define SAFE(units)        \
+    do {                   \
+        ip += (units);     \
+        CONTINUE_SAFELY(); \
+    } while (false)
+#define JUMP()                \
+    do {                      \
+        ip += ip->distance(); \
+        NEXT(1);              \
     } while (false)
 
 /// The result becomes what an operation answers, which may throw.

@@ -55,7 +55,7 @@ std::string arguments(const Agent& agent, const Code& code, std::uint32_t at) {
                 add("function " + (name ? constant_text(agent, name) : "anonymous"));
                 break;
             }
-            case Operand::Target: add("to " + std::to_string(instruction.wide())); break;
+            case Operand::Target: add("to " + std::to_string(std::int64_t{at} + 1 + instruction.distance())); break;
             case Operand::Wide: add(std::to_string(static_cast<std::int32_t>(instruction.wide()))); break;
         }
     }

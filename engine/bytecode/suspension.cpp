@@ -70,7 +70,7 @@ ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, 
             return run(agent, value, gc);
         }
     } else if (static_cast<Op>(stopped.opcode) == Op::Yield && how == Resume::Next) {
-        frame->ip = code->instructions.data() + stopped.wide();
+        frame->ip += stopped.distance();
     }
     if (how == Resume::Throw) {
         (void)agent.throw_value(value);
@@ -295,7 +295,7 @@ ThrowOr<> yield(Agent& agent, Value* place, Value value, Gc gc) {
         const Value told = TRY(async_yield(agent, *place, value, how, gc));
         if (agent.frame != frame) return told;
         if (how == Resume::Throw) return agent.throw_value(told);
-        if (how == Resume::Next) frame->ip = frame->code->instructions.data() + frame->ip[-1].wide();
+        if (how == Resume::Next) frame->ip += frame->ip[-1].distance();
         return told;
     }
     const Index<Suspended> suspended = suspend(agent);

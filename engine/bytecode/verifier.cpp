@@ -37,7 +37,9 @@ std::string verify(const Code& code) {
                     if (instruction.wide() >= code.closures.size()) return fault(at, "no such closure");
                     break;
                 case Operand::Target:
-                    if (instruction.wide() >= size || !starts[instruction.wide()]) return fault(at, "no such target");
+                    if (const std::int64_t target = std::int64_t{at} + 1 + instruction.distance();
+                        target < 0 || target >= size || !starts[std::size_t(target)])
+                        return fault(at, "no such target");
                     break;
                 case Operand::Integer:
                     if (field == 2) {

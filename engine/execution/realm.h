@@ -27,6 +27,8 @@ struct RealmRecord {
     /// The shapes of plain objects and, while they have no properties of their own, of the kinds that scripts use most.
     Index<ObjectShape> object_shape, array_shape, iterator_result_shape;
     Index<ObjectShape> match_shape;  // of the Arrays that matches are; 0: not made yet
+    /// Of the objects `arguments`, by their number of arguments. 0: not made yet.
+    std::array<Index<ObjectShape>, 8> arguments_shapes{};
     /// By tag: the shapes that stand for primitives, and for objects without properties of their own, when properties
     /// are looked up. 0: not asked yet. See engine/objects/lookup.h.
     std::array<Index<ObjectShape>, 256> bare_shapes{};
@@ -38,6 +40,7 @@ struct RealmRecord {
         for (Value& intrinsic : intrinsics) visit(intrinsic);
         visit(global_object), visit(global_lexicals), visit(object_shape), visit(array_shape),
             visit(iterator_result_shape), visit(match_shape);
+        for (Index<ObjectShape>& shape : arguments_shapes) visit(shape);
         for (Index<ObjectShape>& shape : bare_shapes) visit(shape);
         for (auto& [request, module] : loaded_modules) visit(module);
     }

@@ -42,6 +42,10 @@ AddressRange::~AddressRange() {
     if (data_) munmap(mapping_, mapped_);
 }
 
+void AddressRange::populate(std::size_t from, std::size_t bytes) {
+    if (from + bytes <= size_) madvise(data_ + from, bytes, MADV_POPULATE_WRITE);  // older systems refuse it
+}
+
 void AddressRange::use_huge_pages(std::size_t from) {
     // The range begins `small_bytes` before a border of huge pages.
     madvise(data_ + from + small_bytes, size_ - from - small_bytes, MADV_HUGEPAGE);

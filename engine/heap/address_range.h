@@ -19,14 +19,20 @@ public:
     explicit operator bool() const { return data_ != nullptr; }
 
     /// To be told when the part that begins at `from`, a multiple of 2 MiB, grows from `before` to `after` bytes in
-    /// use. What grows large gets huge pages; what stays small costs small ones.
+    /// use. A page fault costs many times what a page does, so pages come in ever larger pieces, in the end huge ones.
     void grow(std::size_t from, std::size_t before, std::size_t after) {
+        for (std::size_t piece = first_piece; piece <= small_bytes; piece *= 4) {
+            const std::size_t start = piece == first_piece ? 0 : piece / 4;
+            if (before <= start && after > start) [[unlikely]]
+                populate(from + start, piece - start);
+        }
         if (before <= small_bytes && after > small_bytes) [[unlikely]]
             use_huge_pages(from);
     }
 
 private:
-    static constexpr std::size_t small_bytes = 256 << 10;
+    static constexpr std::size_t first_piece = 16 << 10, small_bytes = 256 << 10;
+    void populate(std::size_t from, std::size_t bytes);
     void use_huge_pages(std::size_t from);
 
     std::byte* data_ = nullptr;

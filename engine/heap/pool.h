@@ -127,7 +127,7 @@ private:
         next_ = end_;
         QUOR_CHECK((end_ + std::size_t{run}) * sizeof(Record) < range_.size());
         limit_ = end_ += run;
-        range_.grow(0, next_ * sizeof(Record), end_ * sizeof(Record));
+        range_.grow(0, (next_ - 1) * sizeof(Record), end_ * sizeof(Record));
         if (marks) marks.grow(next_, end_);
         if constexpr (!std::is_trivially_copyable_v<Record>) {
             for (std::uint32_t place = next_; place < limit_; ++place) new (&records_[place]) Record();

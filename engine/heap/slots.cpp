@@ -41,7 +41,7 @@ void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32
             next = own.end;
             QUOR_CHECK(std::size_t{own.end} + wanted < std::size_t{1} << 28);
             own.end = own.gap_end = next + wanted;
-            range_.grow(size_class * class_bytes, std::size_t{next} * 16, std::size_t{own.end} * 16);
+            range_.grow(size_class * class_bytes, next > 1 ? std::size_t{next} * 16 : 0, std::size_t{own.end} * 16);
             if (own.marks) own.marks.grow(next, own.end);
             break;
         }
@@ -77,13 +77,22 @@ Slots SlotStore::allocate_large(std::size_t count) {
 }
 
 Slots SlotStore::grow(Slots old, std::size_t used, std::size_t count) {
-    if (old.is_large() && count > sizes.back()) {
+    if (old.is_large() && count > sizes.back() && count <= std::size_t{1} << 40) {
         LargeBlock& block = *reinterpret_cast<LargeBlock*>(base_ + std::size_t{old.number()} * 16);
-        if (block.capacity * sizeof(Value) >= mapped_bytes && count <= std::size_t{1} << 40) {
-            void* moved = mremap(block.data, block.capacity * sizeof(Value), count * sizeof(Value), MREMAP_MAYMOVE);
+        const std::size_t before = block.capacity * sizeof(Value), bytes = count * sizeof(Value);
+        if (before >= mapped_bytes) {
+            void* moved = mremap(block.data, before, bytes, MREMAP_MAYMOVE);
             if (moved == MAP_FAILED) return {};
-            use_huge_pages(moved, count * sizeof(Value));
+            use_huge_pages(moved, bytes);
             block = {static_cast<Value*>(moved), count};
+            return old;
+        }
+        if (bytes < mapped_bytes && count > block.capacity) {
+            void* moved = std::realloc(static_cast<void*>(block.data), bytes);
+            if (!moved) return {};
+            block.data = static_cast<Value*>(moved);
+            std::fill(block.data + block.capacity, block.data + count, Value());
+            block.capacity = count;
             return old;
         }
     }

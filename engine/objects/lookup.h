@@ -65,6 +65,15 @@ inline Value remembered_value(const Heap& heap, Value base, Site site) {
     return object.shape.number() == site.shape ? heap.slots.small(object.slots)[site.slot] : Value();
 }
 
+/// The element of an ordinary object that has elements from 0 on; word 0: ask in full.
+inline Value indexed_value(const Heap& heap, Value base, std::int64_t index) {
+    if (!base.is_ordinary_object()) return {};
+    const ObjectRecord& object = heap[Index<ObjectRecord>(base)];
+    const ObjectShape& shape = heap[object.shape];
+    if (static_cast<std::uint64_t>(index) >= shape.indexes) return {};
+    return heap.slots.small(object.slots)[shape.first_index + index];
+}
+
 /// Writes as the sites of PutNamed and DefineNamed say; false when they don't know.
 inline bool put_remembered(Agent& agent, Value base, Value value, const Site* sites) {
     if (!base.is_ordinary_object()) return false;

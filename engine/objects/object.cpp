@@ -172,7 +172,7 @@ ThrowOr<bool> define_own_property(Agent& agent, Object object, PropertyKey key, 
 }
 
 ThrowOr<bool> HasProperty(Agent& agent, Object object, PropertyKey key, Gc gc) {
-    const PropertySlot slot = lookup(agent, object, key);
+    const PropertySlot slot = lookup_known(agent, object, key);
     if (slot.kind != PropertySlot::Exotic) return slot.kind != PropertySlot::Absent;
     if (slot.holder.tag() == Tag::Module) return namespace_has_property(agent, slot.holder, key);
     return proxy_has_property(agent, slot.holder, key, gc);

@@ -176,11 +176,11 @@ ThrowOr<bool> InstanceofOperator(Agent& agent, Value value_, Value target_, Gc g
     const Scoped value(agent, value_);
     const Scoped target(agent, target_);
     const Value handler = TRY(GetMethod(agent, *target, WellKnownSymbol::HasInstance, gc));
-    if (!handler.is_undefined()) {
+    if (!handler.is_undefined() && handler != agent.realm()[Intrinsic::FunctionPrototypeHasInstance]) {
         const Value answer = TRY(Call(agent, handler, *target, {*value}, gc));
         return ToBoolean(agent, answer);
     }
-    if (!is_callable(agent, *target)) {
+    if (handler.is_undefined() && !is_callable(agent, *target)) {
         return agent.throw_type_error("Invalid instanceof target " + display_text(agent, *target) +
                                       " is not a function.");
     }

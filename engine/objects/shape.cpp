@@ -185,6 +185,10 @@ Index<ObjectShape> child_shape(Agent& agent, Index<ObjectShape> shape, PropertyK
             child.keys = copy_keys(heap, child);
         }
         append_key(heap, heap.edit(child.keys), key, attributes);
+        if (key == PropertyKey::integer(child.indexes) && attributes == AllAttributes && child.length < 0xFF &&
+            (!child.indexes || child.first_index + child.indexes == std::int64_t{child.length})) {
+            if (!child.indexes++) child.first_index = static_cast<std::uint8_t>(child.length);
+        }
         count_key(child, key);
     });
 }
@@ -292,6 +296,7 @@ void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t posi
     const PropertyKey key = heap[heap[shape].keys].keys[position];
     const Index<ObjectShape> next = transition(heap, shape, key, attributes, [&](ObjectShape& child) {
         child.keys = copy_keys(heap, child);
+        child.indexes = 0;
         heap.edit(child.keys).attributes[position] = attributes;
     });
     heap.edit(object).shape = next;
@@ -351,7 +356,7 @@ void ensure_own_shape(Agent& agent, Index<ObjectRecord> object) {
     shape.keys = shape.length ? copy_keys(heap, shape) : Index<KeyList>();
     shape.own = true;
     shape.parent = {}, shape.last_key = {}, shape.roots = {};
-    shape.transition_hash = shape.last_child = 0;
+    shape.transition_hash = shape.last_child = shape.indexes = 0;
     const Index<ObjectShape> made = heap.make(shape);
     heap.edit(object).shape = made;
 }

@@ -51,6 +51,8 @@ struct ObjectShape {
     std::uint8_t last_attributes = 0;
     /// Of a root shape: the slots that its objects came to need.
     std::uint8_t expected_slots = 0;
+    /// Of a shared shape: the keys 0 to `indexes` - 1 are plain data in the slots from `first_index` on.
+    std::uint8_t indexes = 0, first_index = 0;
     /// Objects of different kinds share no shape; ordinary ones are `Object`.
     Tag kind = Tag::Object;
     bool own : 1 = false;

@@ -120,27 +120,6 @@ constexpr Op native_ops[] = {
     {"call", promises::call, 2},
 };
 
-constexpr std::string_view globals[] = {
-    "CompressionStream",
-    "DecompressionStream",
-    "TextEncoderStream",
-    "TextDecoderStream",
-    "ReadableStream",
-    "ReadableStreamDefaultReader",
-    "ReadableStreamBYOBReader",
-    "ReadableStreamDefaultController",
-    "ReadableByteStreamController",
-    "ReadableStreamBYOBRequest",
-    "WritableStream",
-    "WritableStreamDefaultWriter",
-    "WritableStreamDefaultController",
-    "TransformStream",
-    "TransformStreamDefaultController",
-    "CountQueuingStrategy",
-    "ByteLengthQueuingStrategy",
-    "__quillmere_stream_transfer",
-};
-
 }
 
 extern const ScriptSource streams_scripts[], streams_modules[];
@@ -150,7 +129,6 @@ constinit const Extension streams_extension{
     .ops = ops,
     .native_ops = native_ops,
     .scripts = streams_scripts,
-    .lazy_globals = globals,
     .modules = streams_modules,
     .init = [](HostData& host) { host.make_state<CodecTable>(); },
 };

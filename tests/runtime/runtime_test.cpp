@@ -33,16 +33,16 @@ constexpr ScriptSource scripts[] = {
     {"heavy.js", R"(
         __quillmere__.record("heavy runs");
         globalThis.heavy = import.meta.native.shout("heavy");
-        globalThis.light = 1;)"},
+        globalThis.light = 1;)",
+     "+heavy light"},
+    {"late.js", "__quillmere__.record('late ' + heavy); globalThis.late = 1;", "late @heavy"},
     {},
 };
-constexpr std::string_view lazy_globals[] = {"heavy", "light"};
 constexpr Extension extensions[] = {{
     .name = "test",
     .ops = ops,
     .native_ops = native_ops,
     .scripts = scripts,
-    .lazy_globals = lazy_globals,
     .init = [](HostData& host) { host.make_state<Log>(); },
 }};
 
@@ -61,9 +61,11 @@ std::string run(const std::string& program) {
 
 TEST(LazyGlobals, RunTheirScriptsWhenTouched) {
     EXPECT_EQ(run("record('heavy' in globalThis)"), "true;");
-    EXPECT_EQ(run("record(heavy); record(heavy)"), "heavy runs;heavy!;heavy!;");
-    EXPECT_EQ(run("record(Object.getOwnPropertyDescriptor(globalThis, 'heavy').value)"), "heavy runs;heavy!;");
+    EXPECT_EQ(run("record(heavy); record(heavy)"), "heavy runs;late heavy!;heavy!;heavy!;");
+    EXPECT_EQ(run("record(Object.getOwnPropertyDescriptor(globalThis, 'heavy').value)"),
+              "heavy runs;late heavy!;heavy!;");
     EXPECT_EQ(run("light = 5; record(light); record(heavy)"), "heavy runs;5;heavy!;");
+    EXPECT_EQ(run("record(late)"), "heavy runs;late heavy!;1;");
 }
 
 TEST(ImportMeta, HidesNativeOpsFromUsers) { EXPECT_EQ(run("record(import.meta.native)"), "undefined;"); }

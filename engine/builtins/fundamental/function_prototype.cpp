@@ -106,7 +106,7 @@ constexpr BuiltinProperty properties[] = {
     {"call", 1, call},
     link("constructor", Intrinsic::Function),
     {"toString", 0, to_string},
-    with_attributes({"[Symbol.hasInstance]", 1, has_instance}, Attributes(0)),
+    with_attributes({"[Symbol.hasInstance]", 1, has_instance, Intrinsic::FunctionPrototypeHasInstance}, Attributes(0)),
 };
 constexpr BuiltinProperty hidden_functions[] = {{"", 0, throw_type_error, Intrinsic::ThrowTypeError}};
 

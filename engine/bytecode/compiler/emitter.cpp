@@ -83,8 +83,8 @@ void Emitter::next_value_jump(Register iterator, Register value, Label& target) 
 
 void Emitter::patch(std::uint32_t instruction, std::uint32_t target) {
     Instruction& jump = code_.instructions[instruction];
-    if (operands_of(Op(jump.opcode))[2] != Operand::Integer) return jump.set_wide(target);
     const std::int64_t distance = std::int64_t{target} - instruction - 1;
+    if (operands_of(Op(jump.opcode))[2] != Operand::Integer) return jump.set_wide(static_cast<std::uint32_t>(distance));
     missed_ |= distance != static_cast<std::int16_t>(distance);
     jump.c = static_cast<std::uint16_t>(distance);
 }

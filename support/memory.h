@@ -1,0 +1,10 @@
+#pragma once
+
+namespace quillmere {
+
+/// Makes the C library take memory from the system in large pieces and keep it. To be called first in a program: page
+/// faults, one for every 4 KiB that is touched for the first time, can cost more than all else that a short script
+/// does.
+void take_memory_in_pieces();
+
+}

@@ -1,0 +1,7 @@
+// Touching the globals whose scripts run late brings no further names, and changes neither attributes nor order.
+const state = () => JSON.stringify(Object.getOwnPropertyNames(globalThis).map(name => [name, Object.keys(globalThis).includes(name)]));
+const before = state();
+for (const name of Object.getOwnPropertyNames(globalThis)) {
+    if (name !== "undefined" && globalThis[name] === undefined) throw new Error(`${name} is listed, but not defined`);
+}
+if (state() !== before) throw new Error(`before: ${before}\nafter: ${state()}`);
