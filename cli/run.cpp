@@ -29,16 +29,18 @@ std::expected<void, CoreError> run_command(const RunOptions& options) {
     if (!import_map) return std::unexpected(import_map.error());
     if (const auto text = read_source_file(options.path); !text) return std::unexpected(text.error());
 
+    const bool verbose = options.verbose || found.config.runtime.verbose;
     auto runtime = Runtime::create({.extensions = reference_profile(true),
                                     .profile = {.arguments = options.arguments, .reload = options.reload},
                                     .import_map = *import_map,
-                                    .jsx_import_source = found.config.runtime.jsx_import_source});
+                                    .jsx_import_source = found.config.runtime.jsx_import_source,
+                                    .print_internals = verbose});
     if (!runtime) return std::unexpected(std::move(runtime).error());
     // It stays until the process ends: tearing it down would take time, and a thread may be blocked for ever.
     Runtime& running = *runtime->release();
     if (auto started = running.run_file(options.path); !started) return started;
     if (auto done = running.run(); !done) return done;
-    if (options.verbose || found.config.runtime.verbose) std::puts("Execution completed successfully: Null");
+    if (verbose) std::puts("Execution completed successfully: Null");
     return {};
 }
 

@@ -4,6 +4,7 @@
 #include <fstream>
 #include <iterator>
 
+#include "engine/bytecode/trace.h"
 #include "engine/execution/promise.h"
 #include "engine/execution/script.h"
 #include "runtime/install.h"
@@ -16,6 +17,7 @@ Runtime::Runtime(RuntimeOptions options) : host(options.extensions, std::move(op
     host.agent = &agent;
     host.import_map = std::move(options.import_map);
     if (options.jsx_import_source) host.jsx_import_source = *std::move(options.jsx_import_source);
+    if (options.print_internals) quor::set_trace(agent, true);
     host.realm = quor::create_realm(agent);
 }
 

@@ -11,6 +11,7 @@ struct RuntimeOptions {
     ProfileOptions profile;
     std::optional<ImportMap> import_map;
     std::optional<std::string> jsx_import_source;
+    bool print_internals = false;
 };
 
 /// The engine with its host: what runs a program, a REPL or a worker.

@@ -48,7 +48,8 @@ ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites
     note_accessor(agent, base, key, false, *sites);
     return Ways<1>{sites}.add([&](Site* made) { return get_named(agent, base, key, *made, gc); });
 }
-ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc) {
+ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, Site* sites, Gc gc) {
+    const bool strict = is_strict(*agent.frame);
     if (base.is_nullish()) (void)TRY(ToObject(agent, base));
     if (base.is_ordinary_object()) {
         // A known shape whose slots are full.
@@ -91,13 +92,13 @@ ThrowOr<> get_for_update(Agent& agent, Value base, Value key, Value* converted, 
     return get_value_element(agent, *kept, *converted, gc);
 }
 
-ThrowOr<void> put_value_element(Agent& agent, Value base, Value key, Value value, bool strict, Gc gc) {
+ThrowOr<void> put_value_element(Agent& agent, Value base, Value key, Value value, Gc gc) {
     const PropertyKey simple = primitive_key(agent.heap, key);
     if (simple && overwrite(agent, base, simple, value)) return {};
     const Scoped receiver(agent, base), kept(agent, value);
     const Scoped object(agent, TRY(ToObject(agent, base)));
     const Scoped name(agent, simple ? simple : TRY(ToPropertyKey(agent, key, gc)));
-    if (TRY(set(agent, *object, *name, *kept, *receiver, gc)) || !strict) return {};
+    if (TRY(set(agent, *object, *name, *kept, *receiver, gc)) || !is_strict(*agent.frame)) return {};
     return throw_not_set(agent, *name, *receiver, gc);
 }
 
@@ -136,7 +137,7 @@ ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value base, V
     const Scoped receiver(agent, this_value), kept(agent, value);
     const Scoped object(agent, TRY(ToObject(agent, base)));
     const Scoped property(agent, TRY(ToPropertyKey(agent, key, gc)));
-    if (TRY(set(agent, *object, *property, *kept, *receiver, gc)) || !agent.frame->code->strict) return {};
+    if (TRY(set(agent, *object, *property, *kept, *receiver, gc)) || !is_strict(*agent.frame)) return {};
     return throw_not_set(agent, *property, *receiver, gc);
 }
 

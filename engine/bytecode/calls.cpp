@@ -1,4 +1,5 @@
 #include "engine/bytecode/operations.h"
+#include "engine/bytecode/trace.h"
 #include "engine/execution/promise.h"
 #include "engine/execution/script.h"
 #include "engine/objects/array.h"
@@ -63,9 +64,11 @@ Frame* unwind(Agent& agent) {
         for (const Handler& handler : code.handlers) {
             if (running < handler.start || running >= handler.end) continue;
             frame->ip = code.instructions.data() + handler.target;
+            if (agent.trace) trace_catch(agent, handler.target);
             return frame;
         }
         --agent.frame;
+        if (agent.trace) trace_line("Exiting function with error\n\n");
         if (frame->entry & Frame::FromNative) return nullptr;
     }
 }

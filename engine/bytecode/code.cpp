@@ -3,11 +3,13 @@
 #include <algorithm>
 
 #include "engine/bytecode/compiler/compiler.h"
+#include "engine/bytecode/trace.h"
 #include "engine/bytecode/verifier.h"
 
 namespace quor {
 
 ThrowOr<void> compile(Agent& agent, Index<FunctionCode> function) {
+    if (agent.trace) trace_compiling(*agent.heap[function].node);
     // Nearly every function gets by with short jumps; the first one that does not is compiled anew.
     for (const bool far_jumps : {false, true}) {
         auto code = std::make_unique<Code>();
@@ -28,6 +30,11 @@ String name_string(Agent& agent, Index<SourceCodeHeapData> source, syntax::NameI
     if (names.empty()) names.resize(agent.heap[source].parsed->names.count());
     if (!names[name]) names[name] = intern(agent.heap, agent.heap[source].parsed->names.text(name));
     return String(names[name]);
+}
+
+bool Code::is_strict_at(std::uint32_t instruction) const {
+    const auto covers = [&](Range part) { return part.start <= instruction && instruction < part.end; };
+    return strict || std::ranges::any_of(strict_parts, covers);
 }
 
 syntax::Span Code::position_of(std::uint32_t instruction) const {

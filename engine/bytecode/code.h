@@ -70,9 +70,14 @@ struct alignas(64) Code {
         std::uint32_t instruction;
         syntax::Span span;
     };
+    struct Range {
+        std::uint32_t start, end;
+    };
+    std::vector<Range> strict_parts;  // the classes of a sloppy function: always strict code
     std::vector<Position> positions;  // ascending: the source of each instruction that may throw
 
     syntax::Span position_of(std::uint32_t instruction) const;
+    bool is_strict_at(std::uint32_t instruction) const;
 };
 
 /// A function's node with its code, which is made at the first call.
@@ -112,6 +117,8 @@ ThrowOr<void> compile(Agent& agent, Index<FunctionCode> function);
 String name_string(Agent& agent, Index<SourceCodeHeapData> source, syntax::NameId name);
 
 const char* name_of(Op op);
+/// A constant as listings show it.
+std::string constant_text(const Agent& agent, Value value);
 /// A listing of the instructions, one a line.
 std::string listing(const Agent& agent, const Code& code);
 

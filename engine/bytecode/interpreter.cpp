@@ -29,6 +29,9 @@ namespace quor {
 #define SITE(number) reinterpret_cast<Site*>(const_cast<Instruction*>(ip + 1 + (number)))
 
 #ifdef QUILLMERE_CHECKED
+#define QUOR_STEPS
+#endif
+#ifdef QUOR_STEPS
 #define DISPATCH() goto step
 #else
 #define DISPATCH() goto* labels[ip->opcode]
@@ -90,7 +93,10 @@ namespace quor {
         DECIDE(answer == Answer::True);                                                                       \
     } while (false)
 
-ThrowOr<> run(Agent& agent, Value result, Gc gc) {
+#ifndef RUN
+#define RUN run_plainly
+#endif
+ThrowOr<> RUN(Agent& agent, Value result, Gc gc) {
     static const void* const labels[] = {
 #define OP(name, ...) &&name,
 #include "engine/bytecode/opcodes.def"
@@ -115,12 +121,12 @@ safepoint:
     }
     DISPATCH();
 
-#ifdef QUILLMERE_CHECKED
+#ifdef QUOR_STEPS
 step:
-    if (agent.stress) {
+    if (agent.stress || agent.trace) {
         frame->ip = ip;
         frame->result = result;
-        stress(agent);
+        before_step(agent);
         result = frame->result;
     }
     goto* labels[ip->opcode];

@@ -46,7 +46,11 @@ bool extend_stacks(Agent& agent, const Frame* frame, const Value* top);
 Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32_t entry, Value new_target);
 
 /// Runs the frame on top until it returns. `result`: the result register at the start.
-ThrowOr<> run(Agent& agent, Value result, Gc gc);
+ThrowOr<> run_plainly(Agent& agent, Value result, Gc gc);
+ThrowOr<> run_traced(Agent& agent, Value result, Gc gc);  // see trace.h
+inline ThrowOr<> run(Agent& agent, Value result, Gc gc) {
+    return agent.trace ? run_traced(agent, result, gc) : run_plainly(agent, result, gc);
+}
 
 /// Finds the handler of the throw that is on its way and sets its frame up. Null: the throw leaves the loop.
 Frame* unwind(Agent& agent);

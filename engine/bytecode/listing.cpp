@@ -13,6 +13,8 @@ constexpr const char* op_names[] = {
 #include "engine/bytecode/opcodes.def"
 };
 
+}
+
 std::string constant_text(const Agent& agent, Value value) {
     if (!value) return "none";
     if (value.is_string()) {
@@ -26,6 +28,8 @@ std::string constant_text(const Agent& agent, Value value) {
     if (value.is_boolean()) return value.as_boolean() ? "true" : "false";
     return (value.tag() == Tag::Shape ? "shape " : "record ") + std::to_string(value.index());
 }
+
+namespace {
 
 std::string arguments(const Agent& agent, const Code& code, std::uint32_t at) {
     const Instruction& instruction = code.instructions[at];

@@ -39,6 +39,12 @@ const syntax::Symbol* find_symbol(const Agent& agent, Value info, std::string_vi
     return nullptr;
 }
 
+void note_constant(Binding& binding, const syntax::Symbol& symbol) {
+    using enum syntax::SymbolKind;
+    binding.silent = symbol.kind == FunctionSelf;
+    binding.constant = binding.silent || symbol.kind == Const || symbol.kind == ClassSelf || symbol.kind == Import;
+}
+
 /// 9.1.1.2.1 HasBinding of a `with` environment
 ThrowOr<bool> with_has(Agent& agent, Object object, PropertyKey name, Gc gc) {
     const Scoped kept(agent, object);
@@ -64,15 +70,10 @@ ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name,
             name_text = text_of(agent, key);
         }
         if (const syntax::Symbol* symbol = find_symbol(agent, slots[1], name_text)) {
-            const bool self = symbol->kind == syntax::SymbolKind::FunctionSelf;
-            const bool constant = symbol->kind == syntax::SymbolKind::Const ||
-                                  symbol->kind == syntax::SymbolKind::ClassSelf ||
-                                  symbol->kind == syntax::SymbolKind::Import || self;
-            return Binding{.kind = Binding::Variable,
-                           .constant = constant,
-                           .silent = self,
-                           .environment = environment,
-                           .slot = first_variable(true) + symbol->slot};
+            Binding binding{
+                .kind = Binding::Variable, .environment = environment, .slot = first_variable(true) + symbol->slot};
+            note_constant(binding, *symbol);
+            return binding;
         }
         if (slots[2] && lookup_own(agent, Object(slots[2]), name).kind != PropertySlot::Absent)
             return Binding{.kind = Binding::Property, .object = Object(slots[2])};
@@ -94,7 +95,7 @@ ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, b
         case Binding::Property: {
             const Scoped object(agent, binding.object);
             if (binding.with && !TRY(HasProperty(agent, *object, name, gc))) {  // @@unscopables may have deleted it
-                if (!agent.frame->code->strict) return undefined;
+                if (!is_strict(*agent.frame)) return undefined;
                 return throw_reference_error(agent, "Property '", name, "' does not exist in object.");
             }
             return Get(agent, *object, name, gc);
@@ -141,8 +142,6 @@ ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey na
         default: return put_global(agent, agent.realm(), name, value, strict, gc);
     }
 }
-
-bool is_strict(const Agent& agent) { return agent.heap[code_of(agent.heap, agent.frame->registers[-1])].node->strict; }
 
 }
 
@@ -298,31 +297,31 @@ ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc) 
     return {};
 }
 
+namespace {
+
+Binding resolved_binding(Agent& agent, Value where, PropertyKey name) {
+    if (where.is_object()) return {.kind = Binding::Property, .with = true, .object = Object(where)};
+    if (where.tag() != Tag::Environment) return {.kind = Binding::Global};
+    const Slots environment(where.index());
+    Binding binding{.kind = Binding::Variable, .environment = environment, .slot = imported_slot(where)};
+    // Only the scope knows whether it is a constant.
+    const String key = key_text(agent, name);
+    if (const auto* symbol = find_symbol(agent, agent.heap.slots[environment][1], text_of(agent, key)))
+        note_constant(binding, *symbol);
+    return binding;
+}
+
+}
+
+ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Gc gc) {
+    return read_binding(agent, resolved_binding(agent, where, name), name, false, gc);
+}
+
 ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc) {
-    const bool strict = is_strict(agent);
-    Binding binding;
-    if (where.tag() == Tag::Environment) {
-        // Only the scope knows whether it is a constant.
-        const Slots environment(where.index());
-        const Scoped kept(agent, value);
-        binding = {.kind = Binding::Variable, .environment = environment, .slot = imported_slot(where)};
-        const String key = key_text(agent, name);
-        if (const auto* symbol = find_symbol(agent, agent.heap.slots[environment][1], text_of(agent, key))) {
-            using enum syntax::SymbolKind;
-            binding.silent = symbol->kind == FunctionSelf;
-            binding.constant =
-                binding.silent || symbol->kind == Const || symbol->kind == ClassSelf || symbol->kind == Import;
-        }
-        return write_binding(agent, binding, name, *kept, strict, gc);
-    }
-    if (where.is_object()) {
-        binding = {.kind = Binding::Property, .with = true, .object = Object(where)};
-    } else {
-        if (where.is_null() && strict)
-            return throw_reference_error(agent, "Cannot assign to undeclared variable '", name, "'.");
-        binding = {.kind = Binding::Global};
-    }
-    return write_binding(agent, binding, name, value, strict, gc);
+    const bool strict = is_strict(*agent.frame);
+    if (where.is_null() && strict)
+        return throw_reference_error(agent, "Cannot assign to undeclared variable '", name, "'.");
+    return write_binding(agent, resolved_binding(agent, where, name), name, value, strict, gc);
 }
 
 ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name, Gc gc) {

@@ -11,9 +11,17 @@
 
 namespace quor {
 
+/// Whether the running instruction is strict code.
+inline bool is_strict(const Frame& frame) {
+    const Code& code = *frame.code;
+    return code.strict_parts.empty()
+               ? code.strict
+               : code.is_strict_at(static_cast<std::uint32_t>(frame.ip - 1 - code.instructions.data()));
+}
+
 void collect_if_wanted(Agent& agent);
-/// Stress mode: collects before every instruction, or every n-th.
-void stress(Agent& agent);
+/// Where the loop stops before each instruction: for the trace, and for stress mode, which collects before every n-th.
+void before_step(Agent& agent);
 
 // --- operators.cpp
 ThrowOr<> to_number_value(Agent& agent, Value value, Gc gc);
@@ -29,7 +37,7 @@ std::string message_text(Agent& agent, Value value, Gc gc);
 
 // --- access.cpp: properties of any value
 ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
-ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc);
+ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, Site* sites, Gc gc);
 ThrowOr<> get_value_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
 /// The sites of a property instruction: the last three shapes that it met, the latest first, with `size` units each.
 template <int size>
@@ -64,7 +72,7 @@ ThrowOr<> get_length(Agent& agent, Value base, Gc gc);
 ThrowOr<> get_value_element(Agent& agent, Value base, Value key, Gc gc);
 /// The same; the key that was converted for it goes to `converted`.
 ThrowOr<> get_for_update(Agent& agent, Value base, Value key, Value* converted, Gc gc);
-ThrowOr<void> put_value_element(Agent& agent, Value base, Value key, Value value, bool strict, Gc gc);
+ThrowOr<void> put_value_element(Agent& agent, Value base, Value key, Value value, Gc gc);
 ThrowOr<> to_key_value(Agent& agent, Value value, Gc gc);
 ThrowOr<> delete_element(Agent& agent, Value base, Value key, bool strict, Gc gc);
 ThrowOr<void> find_super(Agent& agent, Value* function, Gc gc);
@@ -166,6 +174,7 @@ ThrowOr<void> enter_with(Agent& agent, Value object);
 void copy_scope(Agent& agent);
 ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Gc gc);
 ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc);
+ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Gc gc);
 ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc);
 ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name, Gc gc);
 Threw throw_uninitialised_name(Agent& agent);

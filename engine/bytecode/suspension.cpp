@@ -1,6 +1,7 @@
 // Generators and async functions: taking frames off before they have ended, and putting them back.
 
 #include "engine/bytecode/operations.h"
+#include "engine/bytecode/trace.h"
 #include "engine/execution/generator.h"
 #include "engine/execution/promise.h"
 
@@ -28,7 +29,7 @@ Index<Suspended> suspend(Agent& agent) {
 
 // The mode of a YieldDelegate, in the register behind its iterator record: what the outer generator was told, and what
 // was awaited when the frame was suspended.
-enum Phase : std::int64_t { Told, InnerResult, ReturnValue, ReturnReady };
+enum Phase : std::int64_t { Told, InnerResult, ReturnValue, ReturnReady, Closed };
 constexpr Value mode(Resume how, Phase phase) { return Value::integer(std::int64_t(how) | phase << 2); }
 constexpr Resume told(Value mode) { return static_cast<Resume>(mode.as_integer() & 3); }
 constexpr Phase phase_of(Value mode) { return static_cast<Phase>(mode.as_integer() >> 2); }
@@ -36,7 +37,8 @@ constexpr Phase phase_of(Value mode) { return static_cast<Phase>(mode.as_integer
 /// Whether the instruction runs again, with the mode telling why. Else the throw goes through it.
 bool delegate_resumed(Value& state, Resume how) {
     switch (phase_of(state)) {
-        case InnerResult: return how == Resume::Next;
+        case InnerResult:
+        case Closed: return how == Resume::Next;
         case ReturnValue:
             state = how == Resume::Next ? mode(Resume::Return, ReturnReady) : mode(Resume::Throw, Told);
             return true;
@@ -63,6 +65,7 @@ ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, 
     frame->ip = code->instructions.data() + record.ip;
     agent.frame = frame;
 
+    if (agent.trace) trace_resumption(how);
     const Instruction& stopped = frame->ip[-1];
     if (static_cast<Op>(stopped.opcode) == Op::YieldDelegate) {
         if (delegate_resumed(frame->registers[stopped.b + 3], how)) {
@@ -158,6 +161,7 @@ ThrowOr<> await(Agent& agent, Value* place, Value value, Gc gc) {
     const Object promise = TRY(PromiseResolve(agent, value, gc));
     const bool first = !(agent.frame->entry & Frame::Resumed);
     const Value answer = first ? *place : undefined;
+    if (agent.trace) trace_line("Awaiting value in function\n\n");
     PromiseReactionRecord reaction;
     reaction.handler = PromiseReactionRecord::Await;
     reaction.on_fulfilled = Value(suspend(agent).word());
@@ -289,6 +293,7 @@ ThrowOr<> end_async(Agent& agent, Value* place, Value result, bool rejects, Gc g
 // --- yield
 
 ThrowOr<> yield(Agent& agent, Value* place, Value value, Gc gc) {
+    if (agent.trace) trace_yield(agent, value);
     if (place->tag() == Tag::AsyncGenerator) {
         Frame* frame = agent.frame;
         Resume how = Resume::Next;
@@ -314,6 +319,11 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
     Value& state = record[3];
     const Resume how = told(state);
     frame->result = value;  // what return() told, should the inner iterator have no such method
+    const auto throw_closed = [&] { return agent.throw_type_error("iterator does not have a throw method"); };
+    if (phase_of(state) == Closed) {
+        if (value.is_object()) return throw_closed();
+        return agent.throw_type_error("iterator.return() returned a non-object value");
+    }
     if (phase_of(state) != InnerResult) {
         if (async && how == Resume::Return && phase_of(state) == Told) {
             state = mode(how, ReturnValue);
@@ -322,8 +332,14 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
         const Value answer = TRY(call_iterator(agent, record, how, value, gc));
         if (answer == finished) {
             if (how == Resume::Return) return frame->result;
-            TRY(end_iteration(agent, record, gc));
-            return agent.throw_type_error("iterator does not have a throw method");
+            if (!async) {
+                TRY(end_iteration(agent, record, gc));
+                return throw_closed();
+            }
+            const Value closing = TRY(call_iterator(agent, record, Resume::Return, Value(), gc));
+            if (closing == finished) return throw_closed();
+            state = mode(how, Closed);
+            return await(agent, place, closing, gc);
         }
         value = answer;
         if (async) {
@@ -342,6 +358,7 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
         return yield(agent, place, *result, gc);
     }
     const Value inner = TRY(Get(agent, *result, "value", gc));
+    if (agent.trace) trace_yield(agent, inner);
     Resume next = Resume::Next;
     state = mode(Resume::Next, Told);
     const Value told_now = TRY(async_yield(agent, *place, inner, next, gc));

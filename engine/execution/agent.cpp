@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include "engine/bytecode/operations.h"
+#include "engine/bytecode/trace.h"
 #include "engine/execution/host_hooks.h"
 #include "engine/execution/realm.h"
 #include "engine/execution/waiting.h"
@@ -181,7 +182,9 @@ void collect_if_wanted(Agent& agent) {
     if (agent.heap.automatic) agent.collect();
 }
 
-void stress(Agent& agent) {
+void before_step(Agent& agent) {
+    if (agent.trace) trace_instruction(agent);
+    if (!agent.stress) return;
     const char* const wanted = std::getenv("QUOR_STRESS");
     static const int every = wanted ? std::max(1, std::atoi(wanted)) : 1;
     static int count = 0;

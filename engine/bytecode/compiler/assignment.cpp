@@ -13,7 +13,9 @@ Compiler::Place Compiler::place(const Expression& node, const Expression* later)
         case Kind::Identifier: {
             const Identifier& name = node.as<Identifier>();
             place.kind = Place::Name;
-            if (!name.dynamic) return place;
+            const bool may_appear = name.symbol == 0 && later && parsed_.scopes[name.scope].strict &&
+                                    !literal(*later) && later->kind != Kind::FunctionExpression;
+            if (!name.dynamic && !may_appear) return place;
             place.kind = Place::Resolved;
             place.object = allocate();
             emit_wide(Op::ResolveName, place.object, text_constant(name.name));
@@ -86,8 +88,9 @@ void Compiler::super_base(Place& place, const Super& node) {
 void Compiler::get(const Place& place) {
     at(*place.node);
     switch (place.kind) {
-        case Place::Name:
-        case Place::Resolved: return read(place.node->as<Identifier>());
+        case Place::Name: return read(place.node->as<Identifier>());
+        case Place::Resolved:
+            return emit_wide(Op::GetResolved, place.object, text_constant(place.node->as<Identifier>().name));
         case Place::Named:
             if (place.node->as<Member>().name == name_length) return emit(Op::GetLength, place.object, nowhere);
             return emit(Op::GetNamed, place.object, nowhere, place.name);

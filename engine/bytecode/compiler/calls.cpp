@@ -117,14 +117,14 @@ void Compiler::call(const Call& node) {
         if (!has_this) emit_wide(Op::LoadConstantTo, base + 1, constant(undefined));
         argument_array(node.arguments, base + 2);
         at(node);
-        if (node.direct_eval) return emit(Op::DirectEvalSpread, base, function_.strict);
+        if (node.direct_eval) return emit(Op::DirectEvalSpread, base, is_strict());
         return emit(Op::CallSpread, base);
     }
     arguments(node.arguments, base + 2);
     if (node.direct_eval) {
         if (!has_this) emit_wide(Op::LoadConstantTo, base + 1, constant(undefined));
         at(node);
-        return emit(Op::DirectEvalCall, base, count, function_.strict);
+        return emit(Op::DirectEvalCall, base, count, is_strict());
     }
     at(node);
     emit(has_this ? Op::CallRegisters : Op::CallFunction, base, count, nowhere);

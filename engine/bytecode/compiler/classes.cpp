@@ -5,6 +5,7 @@ namespace quor {
 using namespace syntax;
 
 void Compiler::class_definition(const Class& definition, Value name, Register target) {
+    const std::uint32_t start = position();
     const InScope scope(*this, definition.scope);
     if (definition.heritage) {
         build(*definition.heritage, target);
@@ -34,6 +35,7 @@ void Compiler::class_definition(const Class& definition, Value name, Register ta
         at(Node{.kind = Kind::ClassExpression, .span = definition.span});
         emit(Op::RunStatics, target);
     }
+    if (!function_.strict) code_.strict_parts.push_back({start, position()});
 }
 
 SymbolId Compiler::private_symbol(const Class& definition, NameId name) const {

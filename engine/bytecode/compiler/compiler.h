@@ -230,6 +230,7 @@ private:
     void private_name(const tree::Identifier& name, Register target);
     void super_function(const tree::Super& node, Register target);
     static constexpr Register none = ~0u;
+    bool is_strict() const { return function_.strict || parsed_.scopes[scope_].strict; }
     bool this_may_be_hole() const {
         return function_.kind == tree::FunctionKind::DerivedConstructor && !this_is_ready_;
     }

@@ -284,7 +284,7 @@ void Compiler::delete_expression(const Expression& operand) {
         move_result(key);
     }
     at(operand);
-    emit(Op::DeleteElement, base, key, function_.strict);
+    emit(Op::DeleteElement, base, key, is_strict());
 }
 
 // --- ++ and --

@@ -1,6 +1,8 @@
 #include <gtest/gtest.h>
 
+#include "engine/bytecode/trace.h"
 #include "engine/bytecode/verifier.h"
+#include "engine/execution/script.h"
 #include "tests/engine/plain_host.h"
 
 namespace quor {
@@ -62,6 +64,35 @@ TEST_F(Compiler, ReachesFarTargets) {
     const Code& code = compile_function("function f(x) { for (const y of x) while (x < y) { " + body + " } }");
     EXPECT_GT(code.instructions.size(), 70000u);
     EXPECT_EQ(verify(code), "");
+}
+
+TEST_F(Compiler, TracesWhatRuns) {
+    testing::internal::CaptureStderr();
+    set_trace(agent_, true);
+    agent_.run_in_realm(realm_, [&](Gc gc) {
+        (void)evaluate_script(agent_, "try { throw 1.5 } catch (e) { if (!e) debugger }", "script", gc);
+    });
+    const std::string trace = testing::internal::GetCapturedStderr();
+    EXPECT_TRUE(
+        trace.starts_with("\n=== Compiling Script ===\n\n\n=== Executing Executable ===\nConstants: [undefined, 1.5]\n"
+                          "\nInstructions:\n  0: LoadConstantTo(r2, undefined)\n"))
+        << trace;
+    const std::size_t thrown = trace.find("Executing: Throw\n");
+    ASSERT_NE(thrown, std::string::npos) << trace;
+    EXPECT_EQ(trace.substr(thrown), R"(Executing: Throw
+Error: SmallF64(1.5)
+Jumping to catch block in 6
+
+Executing: RestoreScope
+Executing: LoadConstantTo
+Executing: Store
+Executing: LoadConstantTo
+Executing: JumpIfTrue
+Comparison succeeded, jumping to 12
+Executing: ReturnRegister
+Exiting function with result
+
+)");
 }
 
 TEST_F(Compiler, FindsFaultyCode) {

@@ -70,6 +70,9 @@ counter("b", 2).then(print);
   print(await thenable);
   for await (const number of numbers()) { print("number", number); if (number === 3) break; }
   for await (const value of [later("from"), "an array"]) print(value);
+  const closing = (async function* () { yield* { [Symbol.asyncIterator]: () => ({ next: () => ({}), return: () => failing() }) }; })();
+  await closing.next();
+  await closing.throw("lost").catch((error) => print("without throw():", error));
   const queue = numbers();
   const answers = await Promise.all([queue.next(), queue.next(), queue.return("stop"), queue.next()]);
   for (const { value, done } of answers) print(value, done);

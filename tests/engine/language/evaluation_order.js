@@ -24,6 +24,11 @@ const results = [
   [(...rest) => rest.length, 0],
   [function () { "use strict"; return arguments.length + typeof this; }, "0undefined"],
   [() => { const { a = 1, ["b" + 1]: b, ...rest } = { b1: 2, c: 3, d: 4 }; return a + b + Object.keys(rest).join(); }, "3c,d"],
+  [() => { let log = ""; const o = new Proxy({ x: 1 }, { has: (o, key) => key === "x" && (log += "?", true) });
+    with (o) { x++; x += 2; } return log + o.x; }, "??????4"],
+  [() => { "use strict"; try { notThere = globalThis.notThere = 1; } catch (error) { return error.name; } }, "ReferenceError"],
+  [() => { try { class A extends (Object.freeze([]).x = 1, Object) {} } catch (error) { return error.name; } }, "TypeError"],
+  [() => { try { class A { [delete Object.freeze({ a: 1 }).a]() {} } } catch (error) { return error.name; } }, "TypeError"],
   [() => { let [a, , b = a, ...c] = "xyzuv"; [a, b] = [b, a]; return a + b + c.length; }, "zx2"],
 ];
 
