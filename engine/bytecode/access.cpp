@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "engine/bytecode/operations.h"
 #include "engine/objects/proxy.h"
 
@@ -6,6 +8,12 @@ namespace quor {
 namespace {
 
 Threw throw_read(Agent& agent, std::string_view key, Value base) {
+    const Code& code = *agent.frame->code;
+    const auto running = static_cast<std::uint32_t>(agent.frame->ip - 1 - code.instructions.data());
+    if (std::ranges::binary_search(code.patterns, running)) {
+        (void)ToObject(agent, base);
+        return {};
+    }
     std::string message = "Cannot read property '";
     message.append(key).append("' of ").append(base.is_null() ? "null." : "undefined.");
     return agent.throw_type_error(message);

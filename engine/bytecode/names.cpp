@@ -119,9 +119,11 @@ ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey na
     switch (binding.kind) {
         case Binding::Variable: {
             Value& place = place_of(agent, binding);
-            if (!place) return throw_reference_error(agent, "Identifier '", name, "' has not been initialized.");
+            if (!place) return throw_assigned_too_early(agent, name);
             if (binding.constant) {
                 if (binding.silent && !strict) return {};
+                if (place.tag() == Tag::Environment)  // an import
+                    return agent.throw_type_error("Cannot assign to immutable binding '" + text(agent, name) + "'.");
                 throw_constant_assignment(agent, name);
                 return Threw{};
             }
@@ -154,6 +156,9 @@ Threw throw_uninitialised_name(Agent& agent) {
     return throw_uninitialised(agent, to_key(agent.heap, name));
 }
 
+Threw throw_assigned_too_early(Agent& agent, PropertyKey name) {
+    return throw_reference_error(agent, "Identifier '", name, "' has not been initialized.");
+}
 Threw throw_uninitialised(Agent& agent, PropertyKey name) {
     return throw_reference_error(agent, "Could not get value of binding '", name, "': binding is uninitialized.");
 }
@@ -205,7 +210,7 @@ ThrowOr<void> put_global_at(Agent& agent, PropertyKey name, Value value, bool st
     const ObjectRecord& lexicals = agent.heap[realm.global_lexicals];
     if (const auto position = position_of(agent.heap, lexicals.shape, name)) {
         Value& place = agent.heap.slots[lexicals.slots][*position];
-        if (!place) return throw_reference_error(agent, "Identifier '", name, "' has not been initialized.");
+        if (!place) return throw_assigned_too_early(agent, name);
         if (!(attributes_at(agent.heap, lexicals.shape, *position) & Writable)) {
             throw_constant_assignment(agent, name);
             return Threw{};

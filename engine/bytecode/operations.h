@@ -178,6 +178,7 @@ ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Gc gc);
 ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc);
 ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name, Gc gc);
 Threw throw_uninitialised_name(Agent& agent);
+Threw throw_assigned_too_early(Agent& agent, PropertyKey name);
 void throw_constant_assignment(Agent& agent, PropertyKey name);
 void throw_constant_error(Agent& agent, ErrorType type, Value message);
 

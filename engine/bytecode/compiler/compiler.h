@@ -214,6 +214,8 @@ private:
     // --- Names (names.cpp)
     void read(const tree::Identifier& name, bool or_undefined = false);
     void read_symbol(tree::ScopeId from, tree::SymbolId symbol);
+    void throw_error(ErrorType type, std::string_view before, tree::NameId name, std::string_view behind);
+    void throw_before_declaration(const tree::Identifier& name);
     /// result -> name, as an assignment.
     void write(const tree::Identifier& name, bool keeps_result);
     /// result -> name, which has no value yet.

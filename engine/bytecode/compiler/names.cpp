@@ -48,10 +48,7 @@ void Compiler::read(const Identifier& name, bool or_undefined) {
         return emit_wide(Op::GetGlobal, nowhere, text_constant(name.name));
     }
     if (name.tdz == Identifier::Always && symbol.home == Home::Stack) {
-        const Temporaries saved(*this);
-        const Register hole = allocate();
-        emit(Op::StoreHole, hole);
-        emit(Op::Load, hole);
+        return throw_before_declaration(name);
     } else if (symbol.home != Home::Stack && name.tdz != Identifier::Never) {
         // Of all imports only a namespace is there from the start: a plain constant.
         at(name);
@@ -63,6 +60,16 @@ void Compiler::read(const Identifier& name, bool or_undefined) {
     if (name.tdz == Identifier::Never) return;
     at(name);
     emit_wide(Op::ThrowIfHole, 0, text_constant(name.name));
+}
+
+void Compiler::throw_error(ErrorType type, std::string_view before, NameId name, std::string_view behind) {
+    const std::string message = std::string(before).append(name_text(name)).append(behind);
+    emit_wide(Op::ThrowError, std::uint32_t(type), constant(intern(agent_.heap, message)));
+}
+
+void Compiler::throw_before_declaration(const Identifier& name) {
+    at(name);
+    throw_error(ErrorType::ReferenceError, "can't access lexical declaration '", name.name, "' before initialization");
 }
 
 void Compiler::read_symbol(ScopeId from, SymbolId id) {
@@ -150,12 +157,17 @@ void Compiler::write(const Identifier& name, bool keeps_result) {
         return emit_wide(Op::PutGlobal, parsed_.scopes[name.scope].strict, text_constant(name.name));
     }
     if (name.tdz != Identifier::Never) {
+        if (name.tdz == Identifier::Always && symbol.home == Home::Stack) return throw_before_declaration(name);
         const Temporaries saved(*this);
         const Register value = allocate();
         store_result(value);
-        read(name);
+        read_symbol(name.scope, name.symbol);
+        at(name);
+        emit_wide(Op::ThrowIfHole, true, text_constant(name.name));
         emit(Op::Load, value);
     }
+    if (symbol.kind == SymbolKind::Import)
+        return throw_error(ErrorType::TypeError, "Cannot assign to immutable binding '", name.name, "'.");
     if (is_constant(symbol.kind)) {
         if (symbol.kind == SymbolKind::FunctionSelf && !parsed_.scopes[name.scope].strict) return;
         return emit_wide(Op::ThrowConstant, 0, text_constant(name.name));

@@ -270,7 +270,7 @@ void Compiler::delete_expression(const Expression& operand) {
         super_this(object.as<Super>());  // throws where super() has not run
         at(operand);
         return emit_wide(Op::ThrowError, std::uint32_t(ErrorType::ReferenceError),
-                         constant(intern(agent_.heap, "Unsupported reference to 'super'")));
+                         constant(intern(agent_.heap, "Invalid delete involving 'super'.")));
     }
     const Expression* const index = operand.kind == Kind::Index ? operand.as<syntax::Index>().key : nullptr;
     const Register base = this->operand(object, index);

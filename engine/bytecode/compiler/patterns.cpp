@@ -48,7 +48,7 @@ void Compiler::default_value(const Default& choice) {
 }
 
 void Compiler::object_pattern(const ObjectPattern& pattern, Register source, bool declares) {
-    // Reading a property of null or undefined throws by itself.
+    // Reading a property of null or undefined throws by itself, see Code::patterns.
     if (pattern.properties.empty() || pattern.properties[0].computed) {
         emit(Op::Load, source);
         at(pattern);
@@ -60,6 +60,10 @@ void Compiler::object_pattern(const ObjectPattern& pattern, Register source, boo
         emit(Op::Move, object, source);
         source = object, keys = object + 1;
     }
+    const auto at_first = [&](const Expression& key) {
+        if (&key == pattern.properties[0].key) code_.patterns.push_back(position());
+        at(key);
+    };
     for (const PatternProperty& property : pattern.properties) {
         const Temporaries saved(*this);
         const Register key = keys == none ? none : keys++;
@@ -76,10 +80,10 @@ void Compiler::object_pattern(const ObjectPattern& pattern, Register source, boo
             if (name.is_integer() || name_constant > 0xFFFF) {
                 const Register own = key == none ? allocate() : key;
                 if (key == none) emit_wide(Op::LoadConstantTo, own, name_constant);
-                at(*property.key);
+                at_first(*property.key);
                 emit(Op::GetElement, source, own, nowhere);
             } else {
-                at(*property.key);
+                at_first(*property.key);
                 emit(Op::GetNamed, source, nowhere, name_constant);
             }
         }
