@@ -7,10 +7,15 @@ namespace quor {
 
 namespace {
 
-Threw throw_read(Agent& agent, std::string_view key, Value base) {
+/// Whether the running instruction reads for an object pattern.
+bool destructures(const Agent& agent) {
     const Code& code = *agent.frame->code;
-    const auto running = static_cast<std::uint32_t>(agent.frame->ip - 1 - code.instructions.data());
-    if (std::ranges::binary_search(code.patterns, running)) {
+    return std::ranges::binary_search(code.patterns,
+                                      static_cast<std::uint32_t>(agent.frame->ip - 1 - code.instructions.data()));
+}
+
+Threw throw_read(Agent& agent, std::string_view key, Value base) {
+    if (destructures(agent)) {
         (void)ToObject(agent, base);
         return {};
     }
@@ -30,7 +35,7 @@ Threw throw_not_set(Agent& agent, PropertyKey key, Value base, Gc gc) {
 }
 
 Value plain_accessor(Agent& agent, Value base, PropertyKey key, bool setter) {
-    if (base.is_nullish()) return {};
+    if (!base.is_object()) return {};
     const PropertySlot slot = find_named(agent, base, key);
     if (slot.kind != PropertySlot::Accessor) return {};
     const AccessorHeapData& accessor = agent.heap[Index<AccessorHeapData>(slot.value)];
@@ -52,7 +57,13 @@ void note_accessor(Agent& agent, Value base, PropertyKey key, bool setter, Site&
 }
 
 ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc) {
-    if (base.is_nullish()) return throw_read(agent, key, base);
+    if (!base.is_object()) {
+        if (base.is_nullish()) return throw_read(agent, key, base);
+        if (destructures(agent)) {
+            Site unused;
+            return get_named(agent, TRY(ToObject(agent, base)), key, unused, gc);
+        }
+    }
     note_accessor(agent, base, key, false, *sites);
     return Ways<1>{sites}.add([&](Site* made) { return get_named(agent, base, key, *made, gc); });
 }
@@ -86,6 +97,7 @@ ThrowOr<> get_value_element(Agent& agent, Value base, Value key, Gc gc) {
             return unit_string(unit_at(agent, text, static_cast<std::uint32_t>(key.as_integer())));
     }
     if (base.is_nullish()) return throw_read(agent, message_text(agent, key, gc), base);
+    if (!base.is_object() && destructures(agent)) base = TRY(ToObject(agent, base));
     const PropertyKey simple = primitive_key(agent.heap, key);
     if (simple) return get_element(agent, base, simple, gc);
     const Scoped kept(agent, base);

@@ -74,7 +74,8 @@ struct alignas(64) Code {
         std::uint32_t start, end;
     };
     std::vector<Range> strict_parts;  // the classes of a sloppy function: always strict code
-    std::vector<std::uint32_t> patterns;  // ascending: reads with which an object pattern begins
+    std::vector<std::uint32_t>
+        patterns;                     // ascending: the reads of object patterns, which take their source as an object
     std::vector<Position> positions;  // ascending: the source of each instruction that may throw
 
     syntax::Span position_of(std::uint32_t instruction) const;

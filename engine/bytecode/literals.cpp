@@ -59,7 +59,12 @@ ThrowOr<void> array_append(Agent& agent, Value* array, Value iterable, Gc gc) {
 }
 
 ThrowOr<void> define_element(Agent& agent, Value object, Value key, Value value, Gc gc) {
-    return CreateDataPropertyOrThrow(agent, Object(object), PropertyKey(key), value, gc);
+    if (const PropertyKey simple = primitive_key(agent.heap, key))
+        return CreateDataPropertyOrThrow(agent, Object(object), simple, value, gc);
+    const Scoped target(agent, Object(object));
+    const Scoped kept(agent, value);
+    const PropertyKey name = TRY(ToPropertyKey(agent, key, gc));
+    return CreateDataPropertyOrThrow(agent, *target, name, *kept, gc);
 }
 
 ThrowOr<void> name_function(Agent& agent, Value function, Value key, std::uint32_t prefix, Gc) {

@@ -49,8 +49,10 @@ Class* Parser::parse_class_rest(std::uint32_t start, BindingIdentifier* name) {
     definition->elements = elements.list();
     definition->span = {start, lexer_.previous_end};
     if (!definition->constructor) {
+        // Without a constructor of its own, a class that extends a written `null` makes its objects itself.
+        const bool is_derived = definition->heritage && definition->heritage->kind != Kind::Null;
         definition->constructor =
-            new_function(definition->heritage ? FunctionKind::DerivedConstructor : FunctionKind::Constructor, start);
+            new_function(is_derived ? FunctionKind::DerivedConstructor : FunctionKind::Constructor, start);
         definition->constructor->strict = definition->constructor->is_default = true;
     }
     definition->constructor->span = definition->span;

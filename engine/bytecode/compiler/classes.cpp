@@ -12,9 +12,10 @@ void Compiler::class_definition(const Class& definition, Value name, Register ta
     } else {
         emit(Op::StoreHole, target);
     }
-    for (const PrivateName& declared : definition.private_names) {
-        emit_wide(Op::CreatePrivateName, 0, text_constant(declared.name));
-        initialise_symbol(private_symbol(definition, declared.name));
+    for (const SymbolId id : parsed_.scopes[definition.scope].symbols) {
+        if (parsed_.symbols[id].kind != SymbolKind::PrivateName) continue;
+        emit_wide(Op::CreatePrivateName, 0, text_constant(parsed_.symbols[id].name));
+        initialise_symbol(id);
     }
     at(definition.heritage ? *definition.heritage : Node{.kind = Kind::ClassExpression, .span = definition.span});
     emit_wide(Op::CreateClass, target, closure(*definition.constructor, name));
@@ -36,14 +37,6 @@ void Compiler::class_definition(const Class& definition, Value name, Register ta
         emit(Op::RunStatics, target);
     }
     if (!function_.strict) code_.strict_parts.push_back({start, position()});
-}
-
-SymbolId Compiler::private_symbol(const Class& definition, NameId name) const {
-    for (const SymbolId id : parsed_.scopes[definition.scope].symbols) {
-        if (parsed_.symbols[id].name == name) return id;
-    }
-    QUOR_CHECK(!"declared");
-    return 0;
 }
 
 /// A method, or the key of a computed field.

@@ -26,7 +26,7 @@ public:
     /// False when the code has jumps that need far_jumps.
     bool run();
     bool too_complex() const { return too_deep_; }
-    bool too_large() const { return too_many_registers(); }
+    bool too_large() const { return too_many_registers() || too_many_variables_; }
 
 private:
     // --- Functions (functions.cpp)
@@ -46,7 +46,6 @@ private:
     /// Leaves the constructor in the register `target` (target + 1 is used too).
     void class_definition(const tree::Class& definition, Value name, Register target);
     void class_element(const tree::Class& definition, const tree::ClassElement& element, Register target);
-    tree::SymbolId private_symbol(const tree::Class& definition, tree::NameId name) const;
     void fields();
     void field(const tree::ClassElement& element);
 
@@ -287,6 +286,7 @@ private:
     KeptLiteral kept_literal_;            // of the loop's test that is being compiled
     bool this_is_ready_ = false;          // a derived constructor has called super() for certain
     bool too_deep_ = false;
+    bool too_many_variables_ = false;  // in one environment
 };
 
 }

@@ -37,6 +37,7 @@ void Compiler::enter_environment(ScopeId id) {
 
 /// What the names of a scope hold before the first statement.
 void Compiler::begin_names(const Scope& scope) {
+    too_many_variables_ |= first_variable(true) + scope.environment_slots > 0xFFFF;
     for (const SymbolId id : scope.symbols) {
         const Symbol& symbol = parsed_.symbols[id];
         if (symbol.kind == SymbolKind::Var && id != function_.arguments_symbol) {

@@ -222,7 +222,7 @@ void Emitter::write_all_undefined() {
 std::uint32_t Emitter::constant(Value value) {
     const std::uint32_t next = static_cast<std::uint32_t>(code_.constants.size());
     code_.constants.push_back(value);
-    const std::uint64_t hash = value.bits() * 0x9E3779B97F4A7C15 >> 16;
+    const std::uint64_t hash = (value.bits() ^ value.bits() >> 32) * 0x9E3779B97F4A7C15;
     const std::uint32_t found =
         constant_index_.find(hash, [&](std::uint32_t position) { return code_.constants[position] == value; });
     if (found != quillmere::HashIndex::none) {

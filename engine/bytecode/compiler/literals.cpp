@@ -118,7 +118,8 @@ void Compiler::object_property(const Property& property, Register target) {
     if (property.computed) {
         build(*property.key, key);
         at(*property.key);
-        emit(Op::ToPropertyKey, key);
+        // A value without a name of its own is there before its key is converted.
+        if (is_function || takes_name(*property.value)) emit(Op::ToPropertyKey, key);
     } else {
         emit_wide(Op::LoadConstantTo, key, constant(name));
     }
@@ -129,6 +130,7 @@ void Compiler::object_property(const Property& property, Register target) {
     }
     named_value(*property.value, property.computed ? Value() : property_name(name));
     if (property.computed && takes_name(*property.value)) emit(Op::NameFunction, key, 0);
+    if (property.computed) at(*property.key);
     emit(Op::DefineElement, target, key);
 }
 
@@ -137,31 +139,42 @@ void Compiler::object_property(const Property& property, Register target) {
 void Compiler::template_literal(const Template& node) {
     const auto texts =
         std::ranges::count_if(node.parts, [](const TemplatePart& part) { return part.cooked != name_empty; });
-    const auto count = static_cast<std::uint32_t>(texts + static_cast<std::ptrdiff_t>(node.expressions.size()));
+    constexpr std::ptrdiff_t most = 1000;
+    const auto count =
+        static_cast<std::uint32_t>(std::min(most, texts + static_cast<std::ptrdiff_t>(node.expressions.size())));
     const Register first = allocate(count);
     Register next = first;
+    const auto place = [&] {
+        if (next == first + count) {
+            emit(Op::StringConcat, first, count, first);
+            next = first + 1;
+        }
+        return next++;
+    };
+    // StringConcat converts too. That is early enough when no other expression comes in between.
+    std::size_t converted = node.expressions.size();
+    while (converted &&
+           (local(*node.expressions[converted - 1]) != none || small_integer(*node.expressions[converted - 1])))
+        --converted;
     for (std::size_t i = 0; i < node.parts.size(); ++i) {
         const Temporaries saved(*this);
         if (node.parts[i].cooked != name_empty) {
-            emit_wide(Op::LoadConstantTo, next++, text_constant(node.parts[i].cooked));
+            emit_wide(Op::LoadConstantTo, place(), text_constant(node.parts[i].cooked));
         }
         if (i == node.expressions.size()) break;
         const Expression& expression = *node.expressions[i];
-        // StringConcat converts too. That is early enough when no other expression comes in between.
-        const bool last = std::ranges::all_of(node.expressions.subspan(i + 1), [&](const Expression* later) {
-            return local(*later) != none || small_integer(*later);
-        });
-        if (last) {
-            build(expression, next++);
+        const Register target = place();
+        if (i + 1 >= converted) {
+            build(expression, target);
         } else {
             value(expression);
             at(expression);
             emit(Op::ToStringValue);
-            store_result(next++);
+            store_result(target);
         }
     }
     at(node);
-    emit(Op::StringConcat, first, count, nowhere);
+    emit(Op::StringConcat, first, next - first, nowhere);
 }
 
 /// The object of a tagged template's texts: made once for each site.

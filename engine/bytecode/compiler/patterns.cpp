@@ -60,8 +60,8 @@ void Compiler::object_pattern(const ObjectPattern& pattern, Register source, boo
         emit(Op::Move, object, source);
         source = object, keys = object + 1;
     }
-    const auto at_first = [&](const Expression& key) {
-        if (&key == pattern.properties[0].key) code_.patterns.push_back(position());
+    const auto at_key = [&](const Expression& key) {
+        code_.patterns.push_back(position());
         at(key);
     };
     for (const PatternProperty& property : pattern.properties) {
@@ -72,6 +72,7 @@ void Compiler::object_pattern(const ObjectPattern& pattern, Register source, boo
             build(*property.key, own);
             at(*property.key);
             emit(Op::ToPropertyKey, own);
+            at_key(*property.key);
             emit(Op::GetElement, source, own, nowhere);
         } else {
             const Value name = literal_key(*property.key);
@@ -80,10 +81,10 @@ void Compiler::object_pattern(const ObjectPattern& pattern, Register source, boo
             if (name.is_integer() || name_constant > 0xFFFF) {
                 const Register own = key == none ? allocate() : key;
                 if (key == none) emit_wide(Op::LoadConstantTo, own, name_constant);
-                at_first(*property.key);
+                at_key(*property.key);
                 emit(Op::GetElement, source, own, nowhere);
             } else {
-                at_first(*property.key);
+                at_key(*property.key);
                 emit(Op::GetNamed, source, nowhere, name_constant);
             }
         }

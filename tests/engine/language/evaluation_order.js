@@ -29,6 +29,11 @@ const results = [
   [() => { "use strict"; try { notThere = globalThis.notThere = 1; } catch (error) { return error.name; } }, "ReferenceError"],
   [() => { try { class A extends (Object.freeze([]).x = 1, Object) {} } catch (error) { return error.name; } }, "TypeError"],
   [() => { try { class A { [delete Object.freeze({ a: 1 }).a]() {} } } catch (error) { return error.name; } }, "TypeError"],
+  [() => { let log = ""; const key = { toString: () => log += "k" }; ({ [key]: log += "v", [key]() {} }); return log; }, "vkk"],
+  [() => { Object.defineProperty(Number.prototype, "kind", { get() { "use strict"; return typeof this; }, configurable: true });
+    const { kind } = 1, { ["kind"]: again } = 1; return kind + again + (1).kind; }, "objectobjectnumber"],
+  [() => { class A extends null {} return Object.getPrototypeOf(new A()) === A.prototype; }, true],
+  [() => { const parts = Array.from({ length: 2500 }, (_, i) => "${f(" + i + ")}"); return new Function("f", "return `" + parts.join("-") + "`")((x) => x).length; }, 11389],
   [() => { let [a, , b = a, ...c] = "xyzuv"; [a, b] = [b, a]; return a + b + c.length; }, "zx2"],
 ];
 
