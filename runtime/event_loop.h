@@ -49,19 +49,34 @@ private:
 /// The engine's jobs, first in, first out.
 class JobQueue {
 public:
-    void push(const quor::Job& job) { jobs_.push_back(job); }
-    bool empty() const { return jobs_.empty(); }
+    void push(const quor::Job& job) {
+        if (end_ == blocks_.size() * block_size)
+            blocks_.push_back(spare_ ? std::move(spare_) : std::make_unique<quor::Job[]>(block_size));
+        at(end_++) = job;
+    }
+    bool empty() const { return next_ == end_; }
     quor::Job take() {
-        const quor::Job job = jobs_.front();
-        jobs_.pop_front();
+        const quor::Job job = at(next_++);
+        if (empty()) {
+            next_ = end_ = 0;
+        } else if (next_ == block_size) {
+            spare_ = std::move(blocks_.front());
+            blocks_.pop_front();
+            next_ = 0, end_ -= block_size;
+        }
         return job;
     }
     void for_each_handle(auto&& visit) {
-        for (quor::Job& job : jobs_) job.for_each_handle(visit);
+        for (std::size_t i = next_; i < end_; ++i) at(i).for_each_handle(visit);
     }
 
 private:
-    std::deque<quor::Job> jobs_;
+    static constexpr std::size_t block_size = 4096;
+    quor::Job& at(std::size_t place) { return blocks_[place / block_size][place % block_size]; }
+
+    std::deque<std::unique_ptr<quor::Job[]>> blocks_;  // a long queue is not copied as it grows
+    std::unique_ptr<quor::Job[]> spare_;
+    std::size_t next_ = 0, end_ = 0;
 };
 
 /// What the engine's thread has to do. One turn runs all jobs and then one task: a timer that is due, or a handler of

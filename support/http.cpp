@@ -16,6 +16,7 @@ namespace {
 struct Curl {
     decltype(&curl_easy_init) easy_init;
     decltype(&curl_easy_cleanup) easy_cleanup;
+    decltype(&curl_easy_reset) easy_reset;
     decltype(&curl_easy_setopt) easy_setopt;
     decltype(&curl_easy_perform) easy_perform;
     decltype(&curl_easy_getinfo) easy_getinfo;
@@ -30,8 +31,9 @@ struct Curl {
             return function != nullptr;
         };
         loaded = find(easy_init, "curl_easy_init") && find(easy_cleanup, "curl_easy_cleanup") &&
-                 find(easy_setopt, "curl_easy_setopt") && find(easy_perform, "curl_easy_perform") &&
-                 find(easy_getinfo, "curl_easy_getinfo") && find(easy_strerror, "curl_easy_strerror");
+                 find(easy_reset, "curl_easy_reset") && find(easy_setopt, "curl_easy_setopt") &&
+                 find(easy_perform, "curl_easy_perform") && find(easy_getinfo, "curl_easy_getinfo") &&
+                 find(easy_strerror, "curl_easy_strerror");
     }
 };
 
@@ -52,9 +54,11 @@ std::size_t take(char* data, std::size_t size, std::size_t count, void* target) 
 std::expected<std::string, HttpFailure> http_get(const HttpRequest& request) {
     static const Curl curl;
     if (!curl.loaded) return std::unexpected(HttpFailure{"libcurl.so.4 cannot be loaded"});
-    const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> handle(curl.easy_init(), curl.easy_cleanup);
+    // A thread's requests share one handle, and with it their connections: many modules come from one server.
+    thread_local const std::unique_ptr<CURL, decltype(&curl_easy_cleanup)> handle(curl.easy_init(), curl.easy_cleanup);
     if (!handle) return std::unexpected(HttpFailure{"the HTTP client cannot be set up"});
 
+    curl.easy_reset(handle.get());
     Body body{.text = {}, .most_bytes = request.most_bytes};
     char detail[CURL_ERROR_SIZE] = "";
     const char* const protocols = request.only_encrypted ? "https" : "http,https";

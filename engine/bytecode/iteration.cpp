@@ -288,8 +288,12 @@ ThrowOr<> read_async_result(Agent& agent, Value* record, Value result, Gc gc) {
 
 ThrowOr<> call_async_return(Agent& agent, Value* record, Gc gc) {
     if (record[2] != active && record[2] != from_sync) return finished;
+    const bool from_sync_iterator = record[2] == from_sync;
     const ThrowOr<> answer = call_iterator(agent, record, Resume::Return, Value(), gc);
     record[2] = spent;
+    // 27.1.6.2.2: %AsyncFromSyncIteratorPrototype%.return is always there, and its answer is waited for.
+    if (from_sync_iterator && !answer.threw() && answer.take() == finished)
+        return create_iterator_result(agent, undefined, true);
     return answer;
 }
 
