@@ -63,6 +63,14 @@ async function requestInBetween() {
   print(order.join(", "));
 }
 
+/// How many turns an async function takes.
+async function turns(work) {
+  let count = 0, over = false;
+  work().then(() => over = true);
+  while (!over) { await null; count++; }
+  return count;
+}
+
 counter("a", 3).then(print);
 counter("b", 2).then(print);
 (async () => {
@@ -77,5 +85,7 @@ counter("b", 2).then(print);
   const answers = await Promise.all([queue.next(), queue.next(), queue.return("stop"), queue.next()]);
   for (const { value, done } of answers) print(value, done);
   await requestInBetween();
+  print(await turns(async () => { for await (const value of [1]) break; }),
+    await turns(async () => { for await (const value of [1]); }));
 })().then(() => print("end"));
 print("synchronous part done");
