@@ -218,6 +218,17 @@ void append_fraction(std::string& text, std::size_t first, const Binary& number,
     }
 }
 
+/// The magnitude × 10^places, rounded half up; nothing when 64 bits don't hold it, or the way there.
+std::optional<std::uint64_t> shift_point(double magnitude, int places) {
+    const Binary number(magnitude);
+    if (places > 22 || number.exponent >= 0 || number.exponent < -126) return {};
+    unsigned __int128 scaled = number.mantissa;  // 2^53 × 10^22 < 2^127
+    for (int i = 0; i < places; ++i) scaled *= 10;
+    scaled = (scaled + (static_cast<unsigned __int128>(1) << (-number.exponent - 1))) >> -number.exponent;
+    if (scaled >> 64 != 0) return {};
+    return static_cast<std::uint64_t>(scaled);
+}
+
 int digit_value(char digit) {
     if (digit >= '0' && digit <= '9') return digit - '0';
     const char letter = digit | 0x20;
@@ -327,6 +338,21 @@ std::string number_text(double value, int radix) {
 std::string to_fixed(double value, int fraction_digits) {
     if (!(std::abs(value) < 1e21)) return NumberText::of(value).string();
     char text[128], *at = text;
+    if (const auto shifted = shift_point(std::abs(value), fraction_digits)) {  // faster than all digits of the number
+        if (value < 0) *at++ = '-';
+        char digits[20];
+        const int count = static_cast<int>(std::to_chars(digits, std::end(digits), *shifted).ptr - digits);
+        const int whole = count - fraction_digits;
+        if (whole > 0) {
+            at = std::copy_n(digits, whole, at);
+        } else {
+            *at++ = '0';
+        }
+        if (fraction_digits > 0) *at++ = '.';
+        if (whole < 0) at = std::fill_n(at, -whole, '0');
+        at = std::copy(digits + std::max(whole, 0), digits + count, at);
+        return {text, at};
+    }
     Decimal decimal(std::abs(value), Digits::Exact);
     decimal.round(decimal.exponent + 1 + fraction_digits);
     if (value < 0) *at++ = '-';

@@ -21,6 +21,11 @@
 
 namespace quor {
 
+/// Whether a value is the builtin function with this code, of any realm.
+inline bool is_builtin(const Heap& heap, Value value, NativeFunction code) {
+    return value.tag() == Tag::BuiltinFunction && heap[Index<BuiltinFunctionHeapData>(value)].function == code;
+}
+
 /// A property's name in a table: a text, or "[Symbol.iterator]" and its like.
 struct BuiltinKey {
     consteval BuiltinKey(const char* text) : text(text) {

@@ -1,5 +1,6 @@
 #include "engine/execution/iteration.h"
 
+#include "engine/execution/builtin_table.h"
 #include "engine/execution/generator.h"
 #include "engine/objects/array.h"
 #include "engine/objects/lookup.h"
@@ -15,8 +16,7 @@ bool iterates_plainly(Agent& agent, Value value) {
     const PropertySlot method = lookup(agent, Object(value), WellKnownSymbol::Iterator);
     if (method.kind != PropertySlot::Data || method.value != realm[Intrinsic::ArrayPrototypeValues]) return false;
     const Value next = lookup_known(agent, realm[Intrinsic::ArrayIteratorPrototype], "next").value;
-    return next.tag() == Tag::BuiltinFunction &&
-           agent.heap[Index<BuiltinFunctionHeapData>(next)].function == array_iterator_next;
+    return is_builtin(agent.heap, next, array_iterator_next);
 }
 
 ThrowOr<IteratorRecord> GetIterator(Agent& agent, Value iterable, Gc gc) {
@@ -88,11 +88,9 @@ constexpr OwnIterator own_iterators[] = {
 ThrowOr<> step_iterator(Agent& agent, Value iterator, Value next, const Complaints& complaints, Gc gc) {
     if (iterator.tag() == Tag::Generator && next == agent.realm()[Intrinsic::GeneratorPrototypeNext])
         return step_generator(agent, Object(iterator), gc);
-    if (next.tag() == Tag::BuiltinFunction) {
-        const NativeFunction function = agent.heap[Index<BuiltinFunctionHeapData>(next)].function;
-        for (const OwnIterator& own : own_iterators) {
-            if (iterator.tag() == own.tag && function == own.next) return own.step(agent, Object(iterator), gc);
-        }
+    for (const OwnIterator& own : own_iterators) {
+        if (iterator.tag() == own.tag && is_builtin(agent.heap, next, own.next))
+            return own.step(agent, Object(iterator), gc);
     }
     return read_result(agent, TRY(Call(agent, next, iterator, {}, gc)), complaints, gc);
 }

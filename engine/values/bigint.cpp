@@ -26,15 +26,21 @@ void trim(Limbs& limbs) {
     while (!limbs.empty() && limbs.back() == 0) limbs.pop_back();
 }
 
-Value make(Agent& agent, Limbs limbs, bool negative) {
-    trim(limbs);
-    if (limbs.empty()) return inline_bigint(0);
-    if (limbs.size() == 1 && limbs[0] <= std::uint64_t(largest_inline) + negative) {
-        const auto magnitude = static_cast<std::int64_t>(limbs[0]);
+Value make(Agent& agent, std::uint64_t low, std::uint64_t high, bool negative) {
+    if (high == 0 && low <= std::uint64_t(largest_inline) + negative) {
+        const auto magnitude = static_cast<std::int64_t>(low);
         return inline_bigint(negative ? -magnitude : magnitude);
     }
+    return Value(agent.heap.make(BigIntHeapData{{low, high}, {}, negative}).word());
+}
+Value make(Agent& agent, Limbs limbs, bool negative) {
+    trim(limbs);
+    if (limbs.size() <= 2) {
+        limbs.resize(2);
+        return make(agent, limbs[0], limbs[1], negative);
+    }
     agent.heap.charge(limbs.size() * 8);
-    return Value(agent.heap.make(BigIntHeapData{std::move(limbs), negative}).word());
+    return Value(agent.heap.make(BigIntHeapData{{}, std::move(limbs), negative}).word());
 }
 
 /// Sign and magnitude of any BigInt: a view of the record, or one limb of its own. Good while no record is freed.
@@ -49,7 +55,7 @@ public:
         } else {
             const BigIntHeapData& record = heap[Index<BigIntHeapData>(value)];
             negative = record.negative;
-            limbs = record.limbs;
+            limbs = record.limbs();
         }
     }
     Magnitude(const Magnitude&) = delete;
@@ -64,6 +70,24 @@ public:
 private:
     std::uint64_t own_ = 0;
 };
+
+/// The value, when it fits: then arithmetic needs no limbs.
+std::optional<__int128> small_value(const Heap& heap, Value value) {
+    if (is_inline(value)) return inline_value(value);
+    const BigIntHeapData& record = heap[Index<BigIntHeapData>(value)];
+    if (!record.far.empty() || record.near[1] >> 63) return {};
+    const auto magnitude = static_cast<__int128>(record.near[1]) << 64 | record.near[0];
+    return record.negative ? -magnitude : magnitude;
+}
+
+/// The result of an operation on 128-bit integers, which answers whether it overflows; nothing when it does, or when
+/// an operand is too large.
+std::optional<Value> calculate_small(Agent& agent, Value left, Value right, auto&& overflows) {
+    const auto a = small_value(agent.heap, left), b = small_value(agent.heap, right);
+    __int128 result;
+    if (!a || !b || overflows(*a, *b, &result)) return {};
+    return from(agent, result);
+}
 
 int compare(const Magnitude& a, const Magnitude& b) {
     if (a.size() != b.size()) return a.size() < b.size() ? -1 : 1;
@@ -183,12 +207,12 @@ ThrowOr<> truncate(Agent& agent, double bits, Value value, bool is_signed) {
 
 Value from(Agent& agent, std::int64_t value) {
     if (value >= smallest_inline && value <= largest_inline) return inline_bigint(value);
-    return make(agent, {value < 0 ? -static_cast<std::uint64_t>(value) : value}, value < 0);
+    return make(agent, value < 0 ? -static_cast<std::uint64_t>(value) : value, 0, value < 0);
 }
-Value from(Agent& agent, std::uint64_t value) { return make(agent, {value}, false); }
+Value from(Agent& agent, std::uint64_t value) { return make(agent, value, 0, false); }
 Value from(Agent& agent, __int128 value) {
     const auto magnitude = value < 0 ? -static_cast<unsigned __int128>(value) : static_cast<unsigned __int128>(value);
-    return make(agent, {static_cast<std::uint64_t>(magnitude), static_cast<std::uint64_t>(magnitude >> 64)}, value < 0);
+    return make(agent, static_cast<std::uint64_t>(magnitude), static_cast<std::uint64_t>(magnitude >> 64), value < 0);
 }
 
 Value from_double(Agent& agent, double value) {
@@ -197,7 +221,7 @@ Value from_double(Agent& agent, double value) {
     const auto significand = static_cast<std::uint64_t>(std::ldexp(std::frexp(std::abs(value), &exponent), 64));
     Limbs limbs((exponent + 63) / 64 + 1);
     const int low = exponent - 64;  // of the significand's lowest bit; at least -1
-    if (low < 0) return make(agent, {significand >> -low}, value < 0);
+    if (low < 0) return make(agent, significand >> -low, 0, value < 0);
     limbs[low / 64] = significand << low % 64;
     if (low % 64) limbs[low / 64 + 1] = significand >> (64 - low % 64);
     return make(agent, std::move(limbs), value < 0);
@@ -299,16 +323,22 @@ std::uint64_t hash(const Heap& heap, Value value) {
 
 ThrowOr<> add(Agent& agent, Value left, Value right) {
     if (is_inline(left) && is_inline(right)) return from(agent, inline_value(left) + inline_value(right));
+    const auto overflows = [](__int128 a, __int128 b, __int128* sum) { return __builtin_add_overflow(a, b, sum); };
+    if (const auto small = calculate_small(agent, left, right, overflows)) return *small;
     return add_signed(agent, left, right, false);
 }
 ThrowOr<> subtract(Agent& agent, Value left, Value right) {
     if (is_inline(left) && is_inline(right)) return from(agent, inline_value(left) - inline_value(right));
+    const auto overflows = [](__int128 a, __int128 b, __int128* rest) { return __builtin_sub_overflow(a, b, rest); };
+    if (const auto small = calculate_small(agent, left, right, overflows)) return *small;
     return add_signed(agent, left, right, true);
 }
 
 ThrowOr<> multiply(Agent& agent, Value left, Value right) {
     if (is_inline(left) && is_inline(right))
         return from(agent, static_cast<__int128>(inline_value(left)) * inline_value(right));
+    const auto overflows = [](__int128 a, __int128 b, __int128* all) { return __builtin_mul_overflow(a, b, all); };
+    if (const auto small = calculate_small(agent, left, right, overflows)) return *small;
     const Magnitude a(agent.heap, left), b(agent.heap, right);
     if (a.bits() + b.bits() > max_bigint_bits) return too_large(agent);
     return make(agent, multiply_magnitudes(a.limbs, b.limbs), a.negative != b.negative);
@@ -317,6 +347,11 @@ ThrowOr<> multiply(Agent& agent, Value left, Value right) {
 ThrowOr<> divide(Agent& agent, Value left, Value right) {
     if (is_zero(right)) return agent.throw_range_error("Division by zero");
     if (is_inline(left) && is_inline(right)) return from(agent, inline_value(left) / inline_value(right));
+    const auto divide = [](__int128 a, __int128 b, __int128* quotient) {
+        *quotient = a / b;
+        return false;
+    };
+    if (const auto small = calculate_small(agent, left, right, divide)) return *small;
     const Magnitude a(agent.heap, left), b(agent.heap, right);
     Limbs quotient, rest;
     divide_magnitudes(a, b, quotient, rest);
@@ -326,6 +361,11 @@ ThrowOr<> divide(Agent& agent, Value left, Value right) {
 ThrowOr<> remainder(Agent& agent, Value left, Value right) {
     if (is_zero(right)) return agent.throw_range_error("Division by zero");
     if (is_inline(left) && is_inline(right)) return from(agent, inline_value(left) % inline_value(right));
+    const auto divide = [](__int128 a, __int128 b, __int128* rest) {
+        *rest = a % b;
+        return false;
+    };
+    if (const auto small = calculate_small(agent, left, right, divide)) return *small;
     const Magnitude a(agent.heap, left), b(agent.heap, right);
     Limbs quotient, rest;
     divide_magnitudes(a, b, quotient, rest);

@@ -1,6 +1,8 @@
 #pragma once
 
+#include <array>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -8,11 +10,16 @@
 
 namespace quor {
 
-/// A BigInt beyond the 56 inline bits: sign and magnitude, no leading zero limbs.
+/// A BigInt beyond the 56 inline bits: sign and magnitude, no leading zero limbs. Up to two limbs stand in the record.
 struct BigIntHeapData {
-    std::vector<std::uint64_t> limbs;
+    std::array<std::uint64_t, 2> near = {};
+    std::vector<std::uint64_t> far;
     bool negative = false;
 
+    std::span<const std::uint64_t> limbs() const {
+        if (!far.empty()) return far;
+        return {near.data(), near[1] ? 2u : 1u};
+    }
     void for_each_handle(auto&&) {}
 };
 

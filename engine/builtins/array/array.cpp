@@ -46,12 +46,9 @@ namespace {
 /// Get ( constructor, %Symbol.species% ), without a call when that answers the constructor itself.
 ThrowOr<> read_species(Agent& agent, Object constructor, Gc gc) {
     const PropertySlot slot = lookup(agent, constructor, WellKnownSymbol::Species);
-    if (slot.kind == PropertySlot::Accessor) {
-        const Value getter = agent.heap[Index<AccessorHeapData>(slot.value)].getter;
-        if (getter.tag() == Tag::BuiltinFunction &&
-            agent.heap[Index<BuiltinFunctionHeapData>(getter)].function == return_this)
-            return constructor;
-    }
+    if (slot.kind == PropertySlot::Accessor &&
+        is_builtin(agent.heap, agent.heap[Index<AccessorHeapData>(slot.value)].getter, return_this))
+        return constructor;
     return finish_get(agent, slot, WellKnownSymbol::Species, constructor, gc);
 }
 

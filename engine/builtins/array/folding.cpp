@@ -1,31 +1,17 @@
 // Array.prototype.reduce, reduceRight, flat and flatMap.
 
-#include "engine/builtins/array/array.h"
+#include "engine/builtins/array/walking.h"
 
 namespace quor {
 
 namespace {
 
-ThrowOr<> fold(Agent& agent, Value this_value, Arguments arguments, Direction direction, Gc gc) {
+template <Direction direction>
+ThrowOr<> reduce_from(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     const std::int64_t length = TRY(length_of(agent, *object, gc));
     if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Callback function is not a function");
-    Scoped accumulator(agent, arguments.size() > 1 ? arguments[1] : absent);
-    const bool ascending = direction == Direction::Ascending;
-    for (std::int64_t step = 0; step < length; ++step) {
-        const std::int64_t k = ascending ? step : length - 1 - step;
-        const Value element = TRY(find_element(agent, *object, k, gc));
-        if (element == absent) {
-            if (ascending) step = skip_holes(agent, *object, k, length);
-        } else if (*accumulator == absent) {
-            accumulator = element;
-        } else {
-            accumulator =
-                TRY(Call(agent, arguments[0], undefined, {*accumulator, element, Value::integer(k), *object}, gc));
-        }
-    }
-    if (*accumulator == absent) return agent.throw_type_error("Array length is 0 and no initial value provided");
-    return *accumulator;
+    return fold<PresentElements, direction>(agent, *object, length, arguments, gc);
 }
 
 /// 23.1.3.13.1 FlattenIntoArray ( target, source, sourceLen, start, depth [ , mapperFunction, thisArg ] ). Arguments:
@@ -59,12 +45,12 @@ namespace array_builtins {
 
 /// 23.1.3.24 Array.prototype.reduce ( callback [ , initialValue ] )
 ThrowOr<> reduce(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
-    return fold(agent, this_value, arguments, Direction::Ascending, gc);
+    return reduce_from<Direction::Ascending>(agent, this_value, arguments, gc);
 }
 
 /// 23.1.3.25 Array.prototype.reduceRight ( callback [ , initialValue ] )
 ThrowOr<> reduce_right(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
-    return fold(agent, this_value, arguments, Direction::Descending, gc);
+    return reduce_from<Direction::Descending>(agent, this_value, arguments, gc);
 }
 
 /// 23.1.3.13 Array.prototype.flat ( [ depth ] )

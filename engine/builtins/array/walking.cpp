@@ -1,28 +1,10 @@
 // The methods that call a function for each element.
 
-#include "engine/builtins/array/array.h"
+#include "engine/builtins/array/walking.h"
 
 namespace quor {
 
 namespace {
-
-/// Calls the callback for each element that is present; then `step(result, index, element)`, whose answer false stops
-/// the walk.
-ThrowOr<void> each_present(Agent& agent, const Scoped<Object>& object, std::int64_t length, Arguments arguments,
-                           auto&& step, Gc gc) {
-    Scoped<Value> element(agent, undefined);
-    for (std::int64_t k = 0; k < length; ++k) {
-        element = TRY(find_element(agent, *object, k, gc));
-        if (*element == absent) {
-            element = undefined;
-            k = skip_holes(agent, *object, k, length);
-            continue;
-        }
-        const Value result = TRY(Call(agent, arguments[0], arguments[1], {*element, Value::integer(k), *object}, gc));
-        if (!TRY(step(result, k, element))) return {};
-    }
-    return {};
-}
 
 /// How these methods begin: the receiver's length, then the callback.
 ThrowOr<std::int64_t> begin(Agent& agent, Object object, Arguments arguments, std::string_view message, Gc gc) {
@@ -64,29 +46,21 @@ namespace array_builtins {
 ThrowOr<> every(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     const std::int64_t length = TRY(begin(agent, *object, arguments, "Callback is not a function", gc));
-    bool all = true;
-    const auto step = [&](Value result, auto&&...) -> ThrowOr<bool> { return all = ToBoolean(agent, result); };
-    TRY(each_present(agent, object, length, arguments, step, gc));
-    return boolean(all);
+    return every_element<PresentElements>(agent, *object, length, arguments, gc);
 }
 
 /// 23.1.3.29 Array.prototype.some ( callback [ , thisArg ] )
 ThrowOr<> some(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     const std::int64_t length = TRY(begin(agent, *object, arguments, "Callback function is not callable", gc));
-    bool found = false;
-    const auto step = [&](Value result, auto&&...) -> ThrowOr<bool> { return !(found = ToBoolean(agent, result)); };
-    TRY(each_present(agent, object, length, arguments, step, gc));
-    return boolean(found);
+    return some_element<PresentElements>(agent, *object, length, arguments, gc);
 }
 
 /// 23.1.3.15 Array.prototype.forEach ( callback [ , thisArg ] )
 ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     const std::int64_t length = TRY(begin(agent, *object, arguments, "Callback function is not a function", gc));
-    const auto step = [](auto&&...) -> ThrowOr<bool> { return true; };
-    TRY(each_present(agent, object, length, arguments, step, gc));
-    return undefined;
+    return each_element<PresentElements>(agent, *object, length, arguments, gc);
 }
 
 /// 23.1.3.21 Array.prototype.map ( callback [ , thisArg ] )
@@ -98,7 +72,7 @@ ThrowOr<> map(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
         TRY(create_element(agent, *made, k, result, gc));
         return true;
     };
-    TRY(each_present(agent, object, length, arguments, step, gc));
+    TRY(walk<PresentElements>(agent, object, length, arguments, step, gc));
     return *made;
 }
 
@@ -112,7 +86,7 @@ ThrowOr<> filter(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
         if (ToBoolean(agent, result)) TRY(create_element(agent, *made, kept++, *element, gc));
         return true;
     };
-    TRY(each_present(agent, object, length, arguments, step, gc));
+    TRY(walk<PresentElements>(agent, object, length, arguments, step, gc));
     return *made;
 }
 

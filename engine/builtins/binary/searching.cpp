@@ -52,7 +52,13 @@ std::int64_t search(Agent& agent, Object array, Value value, std::int64_t start,
             if (nan_counts && is_nan(agent, value)) return answer(find_first<T>(part, [](T x) { return x != x; }));
         }
         const std::optional<T> wanted = exactly<T>(agent, value);
-        return wanted ? answer(find_first<T>(part, [x = *wanted](T each) { return each == x; })) : -1;
+        if (!wanted) return -1;
+        if constexpr (sizeof(T) == 1 && std::same_as<decltype(run), std::span<T>>) {
+            const void* found = std::memchr(part.data(), static_cast<unsigned char>(*wanted), part.size());
+            return found ? start + (static_cast<const T*>(found) - part.data()) : -1;
+        } else {
+            return answer(find_first<T>(part, [x = *wanted](T each) { return each == x; }));
+        }
     });
 }
 

@@ -1,33 +1,26 @@
 // The methods that call a function for each element. They take the length once; elements that vanish meanwhile read as
 // undefined.
 
+#include "engine/builtins/array/walking.h"
+
 #include "engine/builtins/binary/binary.h"
 
 namespace quor {
 
 namespace {
 
-Value element_or_undefined(Agent& agent, Object array, std::int64_t k) {
-    const Value element = typed_element(agent, array, k);
-    return element ? element : undefined;
-}
+struct TypedElements {
+    static ThrowOr<> find(Agent& agent, Object array, std::int64_t k, Gc) {
+        const Value element = typed_element(agent, array, k);
+        return element ? element : undefined;
+    }
+    static std::int64_t skip(Agent&, Object, std::int64_t k, std::int64_t) { return k; }
+};
 
 ThrowOr<std::int64_t> begin(Agent& agent, Value this_value, Arguments arguments, std::string_view message) {
     const View elements = TRY(ValidateTypedArray(agent, this_value));
     if (!is_callable(agent, arguments[0])) return agent.throw_type_error(message);
     return static_cast<std::int64_t>(elements.length());
-}
-
-/// Calls the callback for each element, then `step(result, index, element)`, whose answer false stops the walk.
-ThrowOr<void> each_element(Agent& agent, const Scoped<Object>& array, std::int64_t length, Arguments arguments,
-                           auto&& step, Gc gc) {
-    Scoped<Value> element(agent, undefined);
-    for (std::int64_t k = 0; k < length; ++k) {
-        element = element_or_undefined(agent, *array, k);
-        const Value result = TRY(Call(agent, arguments[0], arguments[1], {*element, Value::integer(k), *array}, gc));
-        if (!TRY(step(result, k, element))) return {};
-    }
-    return {};
 }
 
 ThrowOr<Found> find_in(Agent& agent, Value this_value, Arguments arguments, Direction direction, Gc gc) {
@@ -36,19 +29,10 @@ ThrowOr<Found> find_in(Agent& agent, Value this_value, Arguments arguments, Dire
     return FindViaPredicate(agent, Object(this_value), length, direction, arguments, gc);
 }
 
-ThrowOr<> fold(Agent& agent, Value this_value, Arguments arguments, Direction direction, Gc gc) {
+template <Direction direction>
+ThrowOr<> reduce_from(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const std::int64_t length = TRY(begin(agent, this_value, arguments, "Callback is not callable"));
-    const Scoped array(agent, Object(this_value));
-    const bool given = arguments.size() > 1;
-    if (length == 0 && !given) return agent.throw_type_error("Array length is 0 and no initial value provided");
-    const auto index = [&](std::int64_t step) { return direction == Direction::Ascending ? step : length - 1 - step; };
-    Scoped accumulator(agent, given ? arguments[1] : element_or_undefined(agent, *array, index(0)));
-    for (std::int64_t step = !given; step < length; ++step) {
-        const std::int64_t k = index(step);
-        const Value element = element_or_undefined(agent, *array, k);
-        accumulator = TRY(Call(agent, arguments[0], undefined, {*accumulator, element, Value::integer(k), *array}, gc));
-    }
-    return *accumulator;
+    return fold<TypedElements, direction>(agent, Object(this_value), length, arguments, gc);
 }
 
 }
@@ -58,30 +42,19 @@ namespace typed_array_builtins {
 /// 23.2.3.8 %TypedArray%.prototype.every ( callback [ , thisArg ] )
 ThrowOr<> every(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const std::int64_t length = TRY(begin(agent, this_value, arguments, "Callback is not callable"));
-    const Scoped array(agent, Object(this_value));
-    bool all = true;
-    const auto step = [&](Value result, auto&&...) -> ThrowOr<bool> { return all = ToBoolean(agent, result); };
-    TRY(each_element(agent, array, length, arguments, step, gc));
-    return boolean(all);
+    return every_element<TypedElements>(agent, Object(this_value), length, arguments, gc);
 }
 
 /// 23.2.3.28 %TypedArray%.prototype.some ( callback [ , thisArg ] )
 ThrowOr<> some(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const std::int64_t length = TRY(begin(agent, this_value, arguments, "Not a callable object"));
-    const Scoped array(agent, Object(this_value));
-    bool found = false;
-    const auto step = [&](Value result, auto&&...) -> ThrowOr<bool> { return !(found = ToBoolean(agent, result)); };
-    TRY(each_element(agent, array, length, arguments, step, gc));
-    return boolean(found);
+    return some_element<TypedElements>(agent, Object(this_value), length, arguments, gc);
 }
 
 /// 23.2.3.15 %TypedArray%.prototype.forEach ( callback [ , thisArg ] )
 ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const std::int64_t length = TRY(begin(agent, this_value, arguments, "Callback is not callable"));
-    const Scoped array(agent, Object(this_value));
-    TRY(each_element(
-        agent, array, length, arguments, [](auto&&...) -> ThrowOr<bool> { return true; }, gc));
-    return undefined;
+    return each_element<TypedElements>(agent, Object(this_value), length, arguments, gc);
 }
 
 /// 23.2.3.22 %TypedArray%.prototype.map ( callback [ , thisArg ] )
@@ -93,7 +66,7 @@ ThrowOr<> map(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
         TRY(TypedArraySetElement(agent, *made, k, result, gc));
         return true;
     };
-    TRY(each_element(agent, array, length, arguments, step, gc));
+    TRY(walk<TypedElements>(agent, array, length, arguments, step, gc));
     return *made;
 }
 
@@ -108,7 +81,7 @@ ThrowOr<> filter(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
             kept.push_back(bigints && element->is_undefined() ? bigint::from(agent, std::int64_t{0}) : *element);
         return true;
     };
-    TRY(each_element(agent, array, length, arguments, step, gc));
+    TRY(walk<TypedElements>(agent, array, length, arguments, step, gc));
     const Scoped made(agent, TRY(TypedArraySpeciesCreate(agent, *array, kept.size(), gc)));
     for (std::size_t k = 0; k < kept.size(); ++k)
         TRY(TypedArraySetElement(agent, *made, static_cast<std::int64_t>(k), kept[k], gc));
@@ -134,11 +107,11 @@ ThrowOr<> find_last_index(Agent& agent, Value this_value, Arguments arguments, G
 
 /// 23.2.3.23 %TypedArray%.prototype.reduce ( callback [ , initialValue ] )
 ThrowOr<> reduce(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
-    return fold(agent, this_value, arguments, Direction::Ascending, gc);
+    return reduce_from<Direction::Ascending>(agent, this_value, arguments, gc);
 }
 /// 23.2.3.24 %TypedArray%.prototype.reduceRight ( callback [ , initialValue ] )
 ThrowOr<> reduce_right(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
-    return fold(agent, this_value, arguments, Direction::Descending, gc);
+    return reduce_from<Direction::Descending>(agent, this_value, arguments, gc);
 }
 
 }

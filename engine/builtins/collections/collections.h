@@ -2,6 +2,7 @@
 
 #include "engine/execution/iteration.h"
 #include "engine/objects/collection.h"
+#include "engine/objects/function.h"
 
 namespace quor {
 
@@ -16,8 +17,9 @@ inline Value canonical_key(Value key) { return key == minus_zero ? Value::intege
 Object create_collection_iterator(Agent& agent, Tag tag, Object target, CollectionIteratorHeapData::Kind kind);
 
 /// AddEntriesFromIterable and its siblings: calls `adder` with what `iterable` yields, as [key, value] pairs or single
-/// values.
-ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, bool pairs, Gc gc);
+/// values. `own` is the collection's own method; it runs no script.
+ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, NativeFunction own,
+                                bool pairs, Gc gc);
 
 /// What a constructor of a collection does: a new record with new_target's prototype.
 template <class Record>

@@ -1,8 +1,8 @@
 // 24.1.5 Map Iterator Objects, 24.2.6 Set Iterator Objects, and what all collections share
 
+#include "engine/builtins/array/array.h"
 #include "engine/builtins/collections/collections.h"
 #include "engine/execution/builtin_table.h"
-#include "engine/objects/array.h"
 
 namespace quor {
 
@@ -54,22 +54,28 @@ Object create_collection_iterator(Agent& agent, Tag tag, Object target, Collecti
     return Object(tag, agent.heap.make(record).number());
 }
 
-ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, bool pairs, Gc gc) {
+ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, NativeFunction own,
+                                bool pairs, Gc gc) {
     const Scoped object(agent, collection);
     const Scoped method(agent, adder);
-    const auto add = [&](Value item) -> ThrowOr<bool> {
-        if (!pairs) {
-            TRY(Call(agent, *method, *object, {item}, gc));
-            return true;
-        }
-        if (!item.is_object()) return agent.throw_type_error("Invalid iterator next return value");
-        const Scoped entry(agent, Object(item));
-        const Scoped key(agent, TRY(Get(agent, *entry, PropertyKey::integer(0), gc)));
-        const Value value = TRY(Get(agent, *entry, PropertyKey::integer(1), gc));
-        TRY(Call(agent, *method, *object, {*key, value}, gc));
+    const bool plainly = is_builtin(agent.heap, adder, own);  // then it needs no frame
+    const auto add = [&](Value key, Value value) -> ThrowOr<bool> {
+        Value values[] = {key, value};
+        const std::uint32_t count = pairs ? 2 : 1;
+        TRY(plainly ? own(agent, *object, Arguments(values, count), gc)
+                    : Call(agent, *method, *object, std::span<const Value>(values, count), gc));
         return true;
     };
-    return for_of(agent, iterable, add, gc);
+    const auto add_pair = [&](Value item) -> ThrowOr<bool> {
+        if (!item.is_object()) return agent.throw_type_error("Invalid iterator next return value");
+        const Scoped entry(agent, Object(item));
+        const Scoped key(agent, TRY(read_element(agent, *entry, 0, gc)));
+        const Value value = TRY(read_element(agent, *entry, 1, gc));
+        return add(*key, value);
+    };
+    if (pairs) return for_of(agent, iterable, add_pair, gc);
+    return for_of(
+        agent, iterable, [&](Value item) { return add(item, undefined); }, gc);
 }
 
 const BuiltinObject builtins::map_iterator_prototype{Intrinsic::MapIteratorPrototype, map_iterator_properties,

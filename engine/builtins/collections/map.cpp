@@ -25,7 +25,7 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, 
     if (arguments[0].is_nullish()) return *map;
     const Value adder = TRY(Get(agent, *map, "set", gc));
     if (!is_callable(agent, adder)) return agent.throw_type_error("Map.prototype.set is not callable");
-    TRY(add_from_iterable(agent, *map, arguments[0], adder, true, gc));
+    TRY(add_from_iterable(agent, *map, arguments[0], adder, set, true, gc));
     return *map;
 }
 

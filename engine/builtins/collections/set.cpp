@@ -8,6 +8,8 @@ namespace quor {
 
 namespace {
 
+ThrowOr<> add(Agent& agent, Value this_value, Arguments arguments, Gc);
+
 ThrowOr<OrderedTable<SetEntry>*> this_table(Agent& agent, Value value) {
     if (value.tag() != Tag::Set) return agent.throw_type_error("Object is not a Set");
     return &agent.heap.edit(Index<SetHeapData>(value)).table;
@@ -21,7 +23,7 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, 
     if (arguments[0].is_nullish()) return *set;
     const Value adder = TRY(Get(agent, *set, "add", gc));
     if (!is_callable(agent, adder)) return agent.throw_type_error("Invalid adder function");
-    TRY(add_from_iterable(agent, *set, arguments[0], adder, false, gc));
+    TRY(add_from_iterable(agent, *set, arguments[0], adder, add, false, gc));
     return *set;
 }
 

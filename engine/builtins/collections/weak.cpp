@@ -8,6 +8,9 @@ namespace quor {
 
 namespace {
 
+ThrowOr<> weak_map_set(Agent& agent, Value this_value, Arguments arguments, Gc);
+ThrowOr<> weak_set_add(Agent& agent, Value this_value, Arguments arguments, Gc);
+
 // --- WeakMap
 
 ThrowOr<WeakTable<MapEntry>*> this_map(Agent& agent, Value value) {
@@ -23,7 +26,7 @@ ThrowOr<> construct_weak_map(Agent& agent, Value, Arguments arguments, Value new
     if (arguments[0].is_nullish()) return *map;
     const Value adder = TRY(Get(agent, *map, "set", gc));
     if (!is_callable(agent, adder)) return agent.throw_type_error("expected 'add' to be a function");
-    TRY(add_from_iterable(agent, *map, arguments[0], adder, true, gc));
+    TRY(add_from_iterable(agent, *map, arguments[0], adder, weak_map_set, true, gc));
     return *map;
 }
 
@@ -65,7 +68,7 @@ ThrowOr<> construct_weak_set(Agent& agent, Value, Arguments arguments, Value new
     if (arguments[0].is_nullish()) return *set;
     const Value adder = TRY(Get(agent, *set, "add", gc));
     if (!is_callable(agent, adder)) return agent.throw_type_error("Not a callable object");
-    TRY(add_from_iterable(agent, *set, arguments[0], adder, false, gc));
+    TRY(add_from_iterable(agent, *set, arguments[0], adder, weak_set_add, false, gc));
     return *set;
 }
 

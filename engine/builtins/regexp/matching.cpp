@@ -22,10 +22,6 @@ ThrowOr<void> compile(Agent& agent, PatternHeapData& pattern) {
     return {};
 }
 
-bool is_function(const Agent& agent, Value value, NativeFunction code) {
-    return value.tag() == Tag::BuiltinFunction && agent.heap[Index<BuiltinFunctionHeapData>(value)].function == code;
-}
-
 /// Whether all properties of %RegExp.prototype% are what they were at the start.
 bool is_prototype_unchanged(Agent& agent) {
     RegExpMemory& memory = *agent.regexps;
@@ -41,9 +37,9 @@ bool is_prototype_unchanged(Agent& agent) {
             unchanged = slot.value == realm[row.intrinsic];
         } else if (row.kind == BuiltinProperty::Accessor) {
             unchanged = slot.kind == PropertySlot::Accessor &&
-                        is_function(agent, agent.heap[Index<AccessorHeapData>(slot.value)].getter, row.function);
+                        is_builtin(agent.heap, agent.heap[Index<AccessorHeapData>(slot.value)].getter, row.function);
         } else {
-            unchanged = is_function(agent, slot.value, row.function);
+            unchanged = is_builtin(agent.heap, slot.value, row.function);
         }
         if (!unchanged) return false;
     }

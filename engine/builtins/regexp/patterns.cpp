@@ -162,9 +162,7 @@ ThrowOr<Object> RegExpCreate(Agent& agent, Value pattern, Value flags, Gc gc) {
 bool has_plain_species(Agent& agent) {
     const Value accessor = lookup_own(agent, agent.realm()[Intrinsic::RegExp], WellKnownSymbol::Species).value;
     if (accessor.tag() != Tag::Accessor) return false;
-    const Value getter = agent.heap[Index<AccessorHeapData>(accessor)].getter;
-    return getter.tag() == Tag::BuiltinFunction &&
-           agent.heap[Index<BuiltinFunctionHeapData>(getter)].function == return_this;
+    return is_builtin(agent.heap, agent.heap[Index<AccessorHeapData>(accessor)].getter, return_this);
 }
 
 const BuiltinConstructor builtins::regexp{Intrinsic::RegExp, "RegExp", 2, construct, properties};

@@ -21,6 +21,9 @@ const rows = [
     [() => BigInt.asIntN(2 ** 32 - 1, -5n), -5n],
     [() => BigInt.asIntN(2 ** 32, Symbol()), "RangeError: Ridiculous bits value for BigInt.asIntN"],
     [() => BigInt.asUintN(2 ** 32, Symbol()), "RangeError: Ridiculous bits value for BigInt.asUintN"],
+    // where 128 bits end
+    [() => String([2n ** 127n - 1n + 1n, -(2n ** 127n) - 1n, (2n ** 64n - 1n) ** 2n, 2n ** 127n / -1n, -(2n ** 127n) % 10n]),
+        "170141183460469231731687303715884105728,-170141183460469231731687303715884105729,340282366920938463426481119284349108225,-170141183460469231731687303715884105728,-8"],
     [() => (-(2n ** 70n)).toString(16), "-400000000000000000"],
     [() => Math.max(-0, 0), 0],
     [() => Math.round(0.49999999999999994), 0],
