@@ -17,8 +17,8 @@ struct Extension {
     std::span<const Op> global_ops;           // properties of the global object
     std::span<const Op> native_ops;           // properties of `import.meta.native`, which only embedded sources have
     const ScriptSource* scripts = nullptr;    // evaluated at start-up or when they are needed, in order
-    const ScriptSource* modules = nullptr;  // imported by specifier
-    void (*init)(HostData&) = nullptr;      // makes the states that are not there yet
+    const ScriptSource* modules = nullptr;    // imported by specifier
+    void (*init)(HostData&) = nullptr;        // makes the states that are not there yet
 };
 
 }
