@@ -77,10 +77,7 @@ Value FromPropertyDescriptor(Agent& agent, const std::optional<PropertyDescripto
 }
 
 ThrowOr<PropertyDescriptor> ToPropertyDescriptor(Agent& agent, Value value, Gc gc) {
-    if (!value.is_object()) {
-        return agent.throw_type_error("Property descriptor must be an object, got '" + display_text(agent, value) +
-                                      "'.");
-    }
+    if (!value.is_object()) return agent.throw_type_error("Property descriptor must be an object");
     const Scoped object(agent, Object(value));
     Scoped result(agent, PropertyDescriptor());
     const auto field = [&](PropertyKey key) -> ThrowOr<std::optional<Value>> {

@@ -8,6 +8,8 @@ const cases = [
         "isFrozen", "isSealed", "keys", "preventExtensions", "prototype", "seal", "setPrototypeOf", "values"]],
     [`class A extends Object { constructor() { super(5); } } const a = new A(); typeof a.valueOf() + (a instanceof A)`, "objecttrue"],
     [`Object.defineProperty(1, "a", {})`, "throws 1 is not an object"],
+    [`Object.defineProperty({}, "a", 42)`, "throws Property descriptor must be an object"],
+    [`Object.defineProperties({}, { a: 42 })`, "throws Property descriptor must be an object, got '42'."],
     [`Object.create()`, "throws undefined is not an object or null"],
     [`Object.setPrototypeOf({}, 1)`, "throws 1 is not an object or null"],
     [`Object.setPrototypeOf(undefined, null)`, "throws Argument cannot be converted into an object"],
