@@ -1,4 +1,4 @@
-// In stress mode every 997 instructions.
+// In stress mode every 5003 instructions.
 // What the sites of hot functions remember must agree with a walk that remembers nothing, while objects of all kinds gain,
 // lose and change properties, are frozen, and get other prototypes.
 
