@@ -53,6 +53,7 @@ void Heap::rebuild_tables() {
 
 void Heap::finish_collection() {
     ++collections;
+    last_key = 0;
     std::int64_t survived = 0;
     for_each_pool([&](auto& pool) { survived += std::int64_t{pool.count_marked()} * pool.record_size; });
     survived += slots.marked_bytes() + owned_bytes;

@@ -134,7 +134,8 @@ std::uint8_t with_integrity(std::uint8_t attributes, Integrity level) {
 
 std::uint64_t hash(const Heap& heap, PropertyKey key) {
     switch (key.tag()) {
-        case Tag::String: return heap[Index<StringHeapData>(key)].hash;
+        case Tag::String:
+            return key.index() == heap.last_key ? heap.last_key_hash : heap[Index<StringHeapData>(key)].hash;
         case Tag::Symbol: return mix(heap[Index<SymbolHeapData>(key)].hash << 8 | 1);
         case Tag::PrivateName: return mix(heap[Index<PrivateNameHeapData>(key)].hash << 8 | 2);
         default: return hash_word(key);

@@ -304,6 +304,7 @@ PropertyKey to_key(Heap& heap, const String& string) {
         } else {
             record.interned = found;
         }
+        heap.last_key = record.interned, heap.last_key_hash = hash;
     }
     return PropertyKey(Word(Tag::String, record.interned));
 }
