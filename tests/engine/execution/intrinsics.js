@@ -5,7 +5,8 @@
 
 const prototypeOf = Object.getPrototypeOf;
 const shown = key => typeof key === "symbol" ? `[${key.description}]` : key;
-const pathOf = (object, key) => (object === globalThis ? "" : names.get(object) + ".") + shown(key);
+const pathOf = (object, key) =>
+    object === globalThis ? shown(key) : names.get(object) + (typeof key === "symbol" ? "" : ".") + shown(key);
 
 function attributesOf({writable, enumerable, configurable}) {
     return (writable ? "W" : "-") + (enumerable ? "E" : "-") + (configurable ? "C" : "-");
