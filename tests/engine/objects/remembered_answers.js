@@ -19,6 +19,15 @@ const sites = new Map(keys.map(key => [key, {
     literal: site(["value"], `return { first: value, ${key}: value }`),
 }]));
 
+/// Puts a private field on any object. `fields` holds the same values.
+class Hidden extends function (object) { return object; } {
+    #value = 0;
+    static has(object) { return #value in object; }
+    static read(object) { return object.#value; }
+    static write(object, value) { object.#value = value; }
+}
+const fields = new WeakMap;
+
 let objects, target, proxy;
 let step = 0, told = "", asked, written;
 function same(found, wanted, what) {
@@ -40,6 +49,16 @@ function isAbove(object, start) {
 function read(base, key, start = Object(base)) {
     const found = find(start, key);
     return found?.get ? Reflect.apply(found.get, base, []) : found?.value;
+}
+/// What for-in visits, as ECMA-262 tells it.
+function* enumerate(object) {
+    const visited = new Set;
+    for (; object !== null; object = Object.getPrototypeOf(object)) {
+        for (const key of Object.getOwnPropertyNames(object)) {
+            if (!visited.has(key) && Object.getOwnPropertyDescriptor(object, key).enumerable) yield key;
+            visited.add(key);
+        }
+    }
 }
 function accessor() {
     const id = ++step;
@@ -71,7 +90,7 @@ function checkWrite(object, key, value, write) {
 }
 
 function change(object, key) {
-    const common = shared.includes(object), what = random(16);
+    const common = shared.includes(object), what = random(18);
     told = `change ${what} of ${key}`;
     if (what < 6) {
         checkWrite(object, key, random(2) ? ++step : () => step, sites.get(key).put);
@@ -82,6 +101,11 @@ function change(object, key) {
         Reflect.defineProperty(object, key, descriptor);
     } else if (what < 12) {
         Reflect.defineProperty(object, key, { ...accessor(), configurable: common || !!random(4) });
+    } else if (what > 15) {
+        if (object === proxy) return;
+        if (!fields.has(object)) new Hidden(object);
+        Hidden.write(object, ++step);
+        fields.set(object, step);
     } else if (common) {
         return;
     } else if (what < 15) {
@@ -106,7 +130,10 @@ function check(base, key) {
     const wanted = read(base, key);
     same(get(base), wanted, `${typeof base}.${key}`);
     if (typeof wanted === "function") same(call(base), wanted(), `${typeof base}.${key}()`);
-    if (Object(base) === base) same(has(base), find(base, key) !== undefined, `"${key}" in ${typeof base}`);
+    if (Object(base) !== base) return;
+    same(has(base), find(base, key) !== undefined, `"${key}" in ${typeof base}`);
+    same(Hidden.has(base), fields.has(base), "a private field");
+    if (fields.has(base)) same(Hidden.read(base), fields.get(base), "a private field");
 }
 
 for (let round = 0; round < 200; ++round) {
@@ -118,6 +145,9 @@ for (let round = 0; round < 200; ++round) {
         const object = pick(objects), key = pick(keys);
         change(object, key);
         for (const base of bases) check(base, key);
+        const visited = [], loop = pick(objects);
+        for (const key in loop) visited.push(key);
+        same(visited.join(), [...enumerate(loop)].join(), "for-in");
         const { global, inherited, make, literal } = sites.get(key);
         asked = globalThis;
         same(global(), read(globalThis, key), `the global ${key}`);
