@@ -24,8 +24,8 @@ struct Heap {
 
     /// The interned strings (positions are string numbers), see to_key().
     quillmere::HashIndex interned_strings;
-    /// The string that to_key() answered last, and its hash. Who looks for the key in a large dictionary asks at once, and
-    /// would wait for the string's record. 0: none since the last collection.
+    /// The string that to_key() answered last, and its hash. Who looks for the key in a large dictionary asks at once,
+    /// and would wait for the string's record. 0: none since the last collection.
     std::uint32_t last_key = 0, last_key_hash = 0;
     /// Shapes by what leads to them, see engine/objects/shape.h.
     quillmere::HashIndex shape_transitions;
