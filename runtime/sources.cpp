@@ -53,7 +53,8 @@ std::shared_ptr<const syntax::ParsedSource> parse_user_source(const Agent& agent
 CoreError describe_diagnostics(const syntax::ParsedSource& source, const std::string& name, ErrorKind kind) {
     CoreError error = make_error(kind, {name});
     for (const syntax::Diagnostic& diagnostic : source.diagnostics) {
-        error.causes.push_back(diagnostic.message);
+        const bool is_new = std::ranges::find(error.causes, diagnostic.message) == error.causes.end();
+        if (is_new) error.causes.push_back(diagnostic.message);
         if (!error.span && !diagnostic.spans.empty())
             error.span = {diagnostic.spans[0].span.start, diagnostic.spans[0].span.end};
     }

@@ -321,6 +321,7 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
     frame->result = value;  // what return() told, should the inner iterator have no such method
     const auto throw_closed = [&] { return agent.throw_type_error("iterator does not have a throw method"); };
     if (phase_of(state) == Closed) {
+        if (how == Resume::Return) return value;
         if (value.is_object()) return throw_closed();
         return agent.throw_type_error("iterator.return() returned a non-object value");
     }
@@ -331,7 +332,11 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
         }
         const Value answer = TRY(call_iterator(agent, record, how, value, gc));
         if (answer == finished) {
-            if (how == Resume::Return) return frame->result;
+            if (how == Resume::Return) {
+                if (!async) return frame->result;
+                state = mode(how, Closed);
+                return await(agent, place, frame->result, gc);
+            }
             if (!async) {
                 TRY(end_iteration(agent, record, gc));
                 return throw_closed();

@@ -354,8 +354,8 @@ void Compiler::yield(const Yield& node) {
         if (function_.async) await_result();
         before_fork();
         jump(Op::Yield, resumed, suspension_);
+        if (function_.async) await_result();
     }
-    if (function_.async) await_result();
     leave_by({Exit::Return, nullptr});
     bind(resumed);
 }

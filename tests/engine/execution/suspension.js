@@ -87,5 +87,12 @@ counter("b", 2).then(print);
   await requestInBetween();
   print(await turns(async () => { for await (const value of [1]) break; }),
     await turns(async () => { for await (const value of [1]); }));
+  const inner = async function* () { yield 1; };
+  const bare = { [Symbol.asyncIterator]: () => ({ next: () => ({}) }) };
+  for (const delegate of [inner(), [1, 2], bare]) {
+    const outer = (async function* () { yield* delegate; })();
+    await outer.next();
+    print("return through yield*:", await turns(async () => print((await outer.return(later("value"))).value)));
+  }
 })().then(() => print("end"));
 print("synchronous part done");
