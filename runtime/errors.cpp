@@ -22,6 +22,28 @@ std::string text_of_thrown(Agent& agent, Value value, Gc gc) {
     return quor::display_text(agent, *kept);
 }
 
+/// What led to an error: its cause with that one's causes, or what an AggregateError gathers. Some of it will do.
+void add_causes(Agent& agent, Value error, std::vector<std::string>& causes, Gc gc) {
+    constexpr std::size_t most = 8;
+    const quor::Scoped kept(agent, error);
+    const auto add = [&](Value holder, std::string_view name) {
+        const ThrowOr<> cause = quor::Get(agent, quor::Object(holder), quor::to_key(agent.heap, name), gc);
+        if (cause.threw()) return agent.thrown = {}, false;
+        if (cause.take().is_undefined() || causes.size() == most) return false;
+        const quor::Scoped value(agent, cause.take());
+        causes.push_back(text_of_thrown(agent, *value, gc));
+        add_causes(agent, *value, causes, gc);
+        return true;
+    };
+    if (error.tag() != quor::Tag::Error) return;
+    add(error, "cause");
+    const ThrowOr<> errors = quor::Get(agent, quor::Object(*kept), "errors", gc);
+    if (errors.threw()) agent.thrown = {};
+    if (errors.threw() || errors.take().tag() != quor::Tag::Array) return;
+    const quor::Scoped list(agent, errors.take());
+    for (std::size_t i = 0; add(*list, std::to_string(i)); ++i) {}
+}
+
 /// Files below the current folder are shown as a user would type them.
 std::string shown_name(const std::string& name) {
     std::error_code error;
@@ -44,7 +66,9 @@ CoreError describe(Agent& agent, Value value, Place place, ErrorKind kind, Gc gc
         const quor::SourceCodeHeapData& record = agent.heap[place.source];
         source = {shown_name(record.name), record.parsed->text};
     }
+    const quor::Scoped kept(agent, value);
     CoreError error = make_error(kind, {text_of_thrown(agent, value, gc)});
+    add_causes(agent, *kept, error.causes, gc);
     error.source = std::move(source);
     if (error.source) error.span = {place.start, place.end};
     return error;

@@ -90,7 +90,7 @@ std::expected<void, CoreError> Runtime::run_jobs() {
         if (!promise) return {};
         const Value reason = agent.heap[quor::Index<quor::PromiseHeapData>(promise)].result;
         CoreError error = describe_rejection(agent, reason, ErrorKind::RuntimeError, gc);
-        error.causes = {std::move(error.message)};
+        error.causes.insert(error.causes.begin(), std::move(error.message));
         error.kind = ErrorKind::ExecutionError;
         error.message = make_error(error.kind, {"Unhandled promise rejection"}).message;
         return std::unexpected(std::move(error));
