@@ -84,15 +84,11 @@ private:
     /// Without a terminal there is nothing to edit: lines are taken until they make a complete entry.
     LineEditor::Outcome read_plain(std::string& entry) {
         do {
-            errno = 0;
-            int c;
-            while ((c = std::getchar()) != EOF && c != '\n') entry += static_cast<char>(c);
-            if (c == EOF) {
-                if (std::ferror(stdin)) return LineEditor::Outcome::Failed;
-                return entry.empty() ? LineEditor::Outcome::Ended : LineEditor::Outcome::Submitted;
-            }
-            entry += '\n';
-        } while (!is_complete_entry(entry = utf::to_valid_utf8(entry)));
+            const auto line = read_line();
+            if (!line && std::ferror(stdin)) return LineEditor::Outcome::Failed;
+            if (!line) return entry.empty() ? LineEditor::Outcome::Ended : LineEditor::Outcome::Submitted;
+            entry += utf::to_valid_utf8(*line) + '\n';
+        } while (!is_complete_entry(entry));
         entry.pop_back();
         return LineEditor::Outcome::Submitted;
     }

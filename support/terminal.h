@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -22,5 +23,9 @@ std::size_t display_width(std::string_view text);
 
 /// Writes everything, also into slow pipes. False: the descriptor takes no more.
 bool write_all(int descriptor, std::string_view text);
+
+/// Waits for the next line of standard input; its line feed is left out. None at the end and after a failure, which
+/// std::ferror(stdin) then tells. All who read lines share what has been read ahead.
+std::optional<std::string> read_line();
 
 }

@@ -20,7 +20,6 @@ struct ConsoleState {
     std::unordered_map<std::string, std::uint32_t> counters;
     std::uint32_t group_level = 0;
     bool write_failed[3] = {};  // by descriptor: a closed pipe is reported once
-    std::string input;          // read from standard input, not yet asked for
 };
 
 void write(Agent& agent, int descriptor, std::string_view text) {
@@ -36,20 +35,11 @@ void internal_print(Agent& agent, Text text) { write(agent, STDOUT_FILENO, text)
 void internal_print_err(Agent& agent, Text text) { write(agent, STDERR_FILENO, text); }
 
 /// Blocks until there is a line. Null at the end of the input.
-ThrowOr<> internal_read_line(Agent& agent, ConsoleState& console) {
-    std::size_t end;
-    while ((end = console.input.find('\n')) == std::string::npos) {
-        char buffer[4096];
-        const ssize_t count = read(STDIN_FILENO, buffer, sizeof buffer);
-        if (count < 0 && errno == EINTR) continue;
-        if (count <= 0) break;
-        console.input.append(buffer, static_cast<std::size_t>(count));
-    }
-    if (console.input.empty()) return quor::null;
-    std::string line = console.input.substr(0, end);
-    console.input.erase(0, end == std::string::npos ? end : end + 1);
-    while (line.ends_with('\r')) line.pop_back();
-    return quor::make_string_from_utf8(agent, line);
+ThrowOr<> internal_read_line(Agent& agent) {
+    auto line = read_line();
+    if (!line) return quor::null;
+    while (line->ends_with('\r')) line->pop_back();
+    return quor::make_string_from_utf8(agent, *line);
 }
 
 /// The text of a label that may be missing.
