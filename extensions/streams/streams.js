@@ -34,4 +34,4 @@ Object.defineProperty(ReadableStream.prototype, Symbol.asyncIterator, {
     value: ReadableStream.prototype.values, writable: true, enumerable: true, configurable: true,
 });
 
-globalThis.__quillmere_stream_transfer = streamTransfer;
+globalThis.__quillmere_stream_transfer = __quillmere__.internal_stream_transfer = streamTransfer;

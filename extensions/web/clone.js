@@ -26,8 +26,8 @@ const elementTypeOf = getter(Object.getPrototypeOf(Uint8Array.prototype), Symbol
 const isDetached = getter(ArrayBuffer.prototype, "detached");
 const { transferToFixedLength } = ArrayBuffer.prototype;
 
-/// What the streams offer for their transfer, once they are there.
-const streams = () => globalThis.__quillmere_stream_transfer;
+/// What the streams offer for their transfer, once they are there: before that, no value is a stream.
+const streams = () => __quillmere__.internal_stream_transfer;
 
 // --- Writing
 
@@ -249,7 +249,7 @@ function readPacket({ root, transfers = [] }, transferredValues, sharedValues, t
         switch (descriptor.kind) {
             case "localBuffer": return transferredValues[descriptor.index];
             case "buffer": return toBuffer(descriptor.bytes);
-            default: return streams().import(descriptor, transport);
+            default: return globalThis.__quillmere_stream_transfer.import(descriptor, transport);
         }
     });
     return readTree(root, transferred, sharedValues);

@@ -408,7 +408,11 @@ class AbortSignal extends EventTarget {
       return result;
     }
     // Not other followers, but what they follow: nobody else may hold them.
-    follow(result, [...new Set(sources.flatMap(signal => signalState(signal).sources.length ? signalState(signal).sources : signal))]);
+    const followed = sources.flatMap(signal => {
+      const inner = signalState(signal);
+      return inner.sources.length > 0 ? inner.sources : signal;
+    });
+    follow(result, [...new Set(followed)]);
     return result;
   }
 }
