@@ -77,6 +77,8 @@ public:
 
     NameId intern(std::string_view text);
     std::string_view text(NameId name) const { return texts_[name]; }
+    /// No name is added any more: gives back what only intern() needs.
+    void close() { index_.clear(); }
     std::uint32_t count() const { return static_cast<std::uint32_t>(texts_.size()); }  // ids are 1 ... count() - 1
 
 private:

@@ -23,6 +23,7 @@ std::unique_ptr<ParsedSource> parse(std::string text, const ParseOptions& option
         return source;
     }
     Parser(*source, options).parse_program(body_length);
+    source->names.close();
     if (source->diagnostics.empty()) analyse_scopes(*source, options);
     return source;
 }
