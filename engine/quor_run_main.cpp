@@ -1,6 +1,6 @@
-// quor-run [SCRIPT ...] FILE: runs the scripts, then the file, with `print` and the `$262` of the public ECMAScript
-// conformance suite. The file is a module with --module, or when its name ends in .mjs; --strict makes it strict.
-// Status 1 when an error was thrown.
+// quor-run [SCRIPT ...] FILE: runs the scripts, then the file, with `print`, `limitMemory` and the `$262` of the public
+// ECMAScript conformance suite. The file is a module with --module, or when its name ends in .mjs; --strict makes it
+// strict. Status 1 when an error was thrown.
 
 #include <unistd.h>
 
@@ -149,7 +149,13 @@ ThrowOr<> detach_array_buffer(Agent& agent, Value, Arguments arguments, Gc) {
 }
 /// Collections start between two instructions: here one becomes due.
 ThrowOr<> collect_garbage(Agent& agent, Value, Arguments, Gc) {
-    agent.heap.charge(std::size_t{1} << 40);
+    agent.heap.collect_soon();
+    return undefined;
+}
+
+/// limitMemory(bytes): what may live in the heap.
+ThrowOr<> limit_memory(Agent& agent, Value, Arguments arguments, Gc) {
+    agent.heap.limit = arguments[0].as_integer();
     return undefined;
 }
 
@@ -262,6 +268,8 @@ Value create_262(Agent& agent) {
     add("gc", function(collect_garbage, "gc"));
     add("global", agent.realm().global_object);
     add_property(agent, global, to_key(agent.heap, "print"), function(print, "print"), HiddenAttributes);
+    add_property(agent, global, to_key(agent.heap, "limitMemory"), function(limit_memory, "limitMemory"),
+                 HiddenAttributes);
     add_property(agent, global, to_key(agent.heap, "$262"), object, HiddenAttributes);
     return object;
 }

@@ -73,6 +73,21 @@ Frame* unwind(Agent& agent) {
     }
 }
 
+ThrowOr<> run(Agent& agent, Value result, Gc gc) {
+    const bool outer = std::exchange(agent.heap.may_refuse, true);
+    for (bool threw = false;;) {
+        try {
+            const ThrowOr<> answer =
+                agent.trace ? run_traced(agent, result, threw, gc) : run_plainly(agent, result, threw, gc);
+            agent.heap.may_refuse = outer;
+            return answer;
+        } catch (const std::bad_alloc&) {  // from the heap or a library, wherever memory was asked for
+            (void)agent.throw_out_of_memory();
+            threw = true;
+        }
+    }
+}
+
 // --- Calls of every kind of function
 
 namespace {
@@ -86,6 +101,16 @@ public:
 private:
     Agent& agent_;
     Value* before_;
+};
+/// Puts a builtin's frame on for a C++ scope.
+class EnterFrame {
+public:
+    EnterFrame(Agent& agent, Frame* frame) : agent_(agent), before_(std::exchange(agent.frame, frame)) {}
+    ~EnterFrame() { agent_.frame = before_; }
+
+private:
+    Agent& agent_;
+    Frame* before_;
 };
 
 /// Puts a bound function's target and arguments in place. False: threw.
@@ -129,12 +154,10 @@ ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new
     frame->new_target = new_target;
     frame->realm = &agent.heap.edit(function.realm);
     const ClaimStack claimed(agent, top);
-    agent.frame = frame;
+    const EnterFrame entered(agent, frame);
     const Arguments arguments(base + 2, count);
-    const ThrowOr<> result = function.constructor ? function.construct(agent, base[1], arguments, new_target, gc)
-                                                  : function.function(agent, base[1], arguments, gc);
-    agent.frame = frame - 1;
-    return result;
+    return function.constructor ? function.construct(agent, base[1], arguments, new_target, gc)
+                                : function.function(agent, base[1], arguments, gc);
 }
 
 ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {

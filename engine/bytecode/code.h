@@ -111,6 +111,7 @@ struct SourceCodeHeapData {
         for (Value& text : names) visit(text);
         visit(realm), visit(module);
     }
+    std::size_t owned_bytes() const { return parsed ? parsed->tree.bytes() + parsed->text.size() : 0; }
 };
 
 /// Compiles a function's body. Throws the RangeError of too deep nesting.

@@ -274,6 +274,7 @@ ThrowOr<> PerformEval(Agent& agent, Value x, bool strict_caller, bool direct, Gc
         .goal = syntax::Goal::Eval, .strict = strict_caller, .stack_limit = agent.native_stack_limit};
     if (direct) options.eval = context_of(agent);
     const String code(x);
+    demand_tree(agent, text_of(agent, code).size());
     std::shared_ptr<const ParsedSource> parsed = syntax::parse(std::string(text_of(agent, code)), options);
     if (!parsed->diagnostics.empty()) return throw_diagnostic(agent, *parsed, "Invalid eval source text: ");
     const Word module = direct ? agent.heap[running_code(agent).source].module : Word();

@@ -45,6 +45,7 @@ struct Suspended {
         visit(function_code), visit.environment(environment);
         for (Value& value : registers) visit(value);
     }
+    std::size_t owned_bytes() const { return registers.capacity() * sizeof(Value); }
 };
 
 /// How a suspended frame goes on.

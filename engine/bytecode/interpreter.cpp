@@ -96,7 +96,7 @@ namespace quor {
 #ifndef RUN
 #define RUN run_plainly
 #endif
-ThrowOr<> RUN(Agent& agent, Value result, Gc gc) {
+ThrowOr<> RUN(Agent& agent, Value result, bool threw, Gc gc) {
     static const void* const labels[] = {
 #define OP(name, ...) &&name,
 #include "engine/bytecode/opcodes.def"
@@ -106,6 +106,7 @@ ThrowOr<> RUN(Agent& agent, Value result, Gc gc) {
     Value* registers;
     const Instruction* ip;
     const Value* constants;
+    if (threw) goto throwing;
 
 enter:
     registers = frame->registers;
@@ -113,12 +114,7 @@ enter:
     constants = frame->code->constants.data();
 
 safepoint:
-    if (agent.heap.collection_due()) [[unlikely]] {
-        frame->ip = ip;
-        frame->result = result;
-        collect_if_wanted(agent);
-        result = frame->result;
-    }
+    if (agent.heap.collection_due()) [[unlikely]] { EFFECT(collect_if_wanted(agent)); }
     DISPATCH();
 
 #ifdef QUOR_STEPS
@@ -136,7 +132,10 @@ throwing:
     frame = unwind(agent);
     if (!frame) return Threw{};
     result = std::exchange(agent.thrown, {});
-    goto enter;
+    registers = frame->registers;
+    ip = frame->ip;
+    constants = frame->code->constants.data();
+    DISPATCH();  // no collection yet: first RestoreScope lets go what the aborted block held
 
 #include "engine/bytecode/handlers/arithmetic.inc"
 #include "engine/bytecode/handlers/calls.inc"

@@ -46,11 +46,10 @@ bool extend_stacks(Agent& agent, const Frame* frame, const Value* top);
 Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32_t entry, Value new_target);
 
 /// Runs the frame on top until it returns. `result`: the result register at the start.
-ThrowOr<> run_plainly(Agent& agent, Value result, Gc gc);
-ThrowOr<> run_traced(Agent& agent, Value result, Gc gc);  // see trace.h
-inline ThrowOr<> run(Agent& agent, Value result, Gc gc) {
-    return agent.trace ? run_traced(agent, result, gc) : run_plainly(agent, result, gc);
-}
+ThrowOr<> run(Agent& agent, Value result, Gc gc);
+/// Its loop, and the one for the trace (see trace.h). They begin with the throw that is on its way, if one is.
+ThrowOr<> run_plainly(Agent& agent, Value result, bool threw, Gc gc);
+ThrowOr<> run_traced(Agent& agent, Value result, bool threw, Gc gc);
 
 /// Finds the handler of the throw that is on its way and sets its frame up. Null: the throw leaves the loop.
 Frame* unwind(Agent& agent);

@@ -176,10 +176,24 @@ Threw Agent::throw_allocation_exception() {
     return throw_range_error("memory allocation failed because the memory allocator returned an error");
 }
 
+Threw Agent::throw_out_of_memory() {
+    const std::int64_t limit = std::exchange(heap.limit, heap.limit * 2);
+    (void)throw_allocation_exception();
+    heap.limit = limit;
+    heap.has_refused = true;
+    heap.collect_soon();
+    return {};
+}
+
 // --- Collections between two instructions
 
-void collect_if_wanted(Agent& agent) {
+ThrowOr<void> collect_if_wanted(Agent& agent) {
     if (agent.heap.automatic) agent.collect();
+    // Right after such an error the script gets some more, to let go of what it holds.
+    const bool lenient = std::exchange(agent.heap.has_refused, false) && agent.heap.has_room(0);
+    if (lenient || !agent.heap.is_full()) return {};
+    agent.heap.has_refused = true;
+    return agent.throw_allocation_exception();
 }
 
 void before_step(Agent& agent) {

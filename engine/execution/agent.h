@@ -85,6 +85,8 @@ public:
     Threw throw_value(Value value);
     /// The RangeError for a request of more memory than there is.
     Threw throw_allocation_exception();
+    /// The same after a std::bad_alloc: there is room for the error, and a collection comes next.
+    Threw throw_out_of_memory();
 
     /// RangeError "Maximum call stack size exceeded" when the native stack runs low. At every native recursion.
     ThrowOr<void> check_stack() {
@@ -120,7 +122,7 @@ public:
     /// Set while all that runs is shown on standard error, see engine/bytecode/trace.h.
     std::unique_ptr<struct Trace> trace;
     /// Marks, sweeps, and moves what is worth moving. Only between two instructions, or on the REPL's command.
-    void collect();
+    void collect() noexcept;
     /// Calls `visitor` with every root.
     void for_each_root(HandleVisitor& visitor);
 
@@ -147,6 +149,12 @@ inline Root::Root(Agent& agent, Visit visit) : agent_(agent), previous_(agent.ro
 inline Root::~Root() {
     QUOR_DEBUG_CHECK(agent_.roots_ == this);
     agent_.roots_ = previous_;
+}
+
+template <class T>
+void ScopedList<T>::own(std::size_t count) {
+    if (count != owned_) agent().heap.own(static_cast<std::int64_t>((count - owned_) * sizeof(T)));
+    owned_ = count;
 }
 
 template <class T>

@@ -22,6 +22,9 @@ Threw throw_diagnostic(Agent& agent, const syntax::ParsedSource& source, std::st
 Index<FunctionCode> add_source(Agent& agent, std::shared_ptr<const syntax::ParsedSource> parsed, std::string name,
                                Index<RealmRecord> realm, Word module);
 
+/// Asks for the memory that parsing a source of scripts takes: see Heap::demand.
+inline void demand_tree(const Agent& agent, std::size_t source_bytes) { agent.heap.demand(source_bytes * 40); }
+
 /// The running realm.
 Index<RealmRecord> realm_index(Agent& agent);
 

@@ -15,7 +15,14 @@ namespace {
 
 class Marker {
 public:
-    explicit Marker(Heap& heap) : heap_(heap) {}
+    explicit Marker(Heap& heap) : heap_(heap) {
+        if (!heap.mark_queue) heap.mark_queue = AddressRange((std::size_t{1} << 32) * sizeof(Word));
+        queue_ = reinterpret_cast<Word*>(heap.mark_queue.data());
+    }
+    ~Marker() {
+        constexpr std::size_t kept = 16 << 20;
+        if (size_ * sizeof(Word) > kept) heap_.mark_queue.release(kept, size_ * sizeof(Word));
+    }
 
     void operator()(Word& handle) { add(handle); }
     template <class Record>
@@ -87,7 +94,9 @@ public:
         }
     }
 
-    std::span<const Word> reached() const { return queue_; }
+    std::span<const Word> reached() const { return {queue_, size_}; }
+    /// Bytes that the living records own.
+    std::int64_t owned_bytes() const { return owned_; }
 
 private:
     void add(Word word) {
@@ -97,19 +106,22 @@ private:
         } else {
             if (!heap_.pool_of(word.tag()).marks.set(word.index())) return;
         }
-        queue_.push_back(word);
+        queue_[size_++] = word;
     }
 
     void follow() {
-        for (; next_ < queue_.size(); ++next_) {
-            if (next_ + ahead < queue_.size()) prefetch(queue_[next_ + ahead]);
+        for (; next_ < size_; ++next_) {
+            if (next_ + ahead < size_) prefetch(queue_[next_ + ahead]);
             const Word word = queue_[next_];
             if (word.tag() == Tag::Environment) {
                 const Slots environment(word.index());
                 const Value* value = heap_.slots[environment];
                 for (const Value* end = value + heap_.slots.capacity(environment); value < end; ++value) add(*value);
             } else {
-                with_record(heap_, word, [&](auto& record) { record.for_each_handle(*this); });
+                with_record(heap_, word, [&](auto& record) {
+                    record.for_each_handle(*this);
+                    if constexpr (requires { record.owned_bytes(); }) owned_ += record.owned_bytes();
+                });
                 if (waiting_.empty()) continue;
                 const auto [first, last] = waiting_.equal_range(heap_.record_address(word));
                 for (auto entry = first; entry != last; ++entry) add(*entry->second);
@@ -148,8 +160,9 @@ private:
 
     static constexpr std::size_t ahead = 8;
     Heap& heap_;
-    std::vector<Word> queue_;
-    std::size_t next_ = 0;
+    Word* queue_;
+    std::size_t size_ = 0, next_ = 0;
+    std::int64_t owned_ = 0;
     std::vector<Word*> weak_;
     std::vector<std::pair<Value*, Value*>> pairs_;
     std::unordered_multimap<const void*, Value*> waiting_;  // values of weak maps by keys that weren't reached yet
@@ -216,7 +229,7 @@ bool worth_moving(const Pool<Record>& pool) {
 
 }
 
-void Agent::collect() {
+void Agent::collect() noexcept {
     heap.for_each_pool([](auto& pool) { pool.begin_marking(); });
     heap.slots.begin_marking();
 
@@ -274,7 +287,7 @@ void Agent::collect() {
             pool.for_each_marked([&](Index<Record>, Record& record) { record.after_collection(*this); });
         }
     });
-    heap.finish_collection();
+    heap.finish_collection(marker.owned_bytes());
 }
 
 }

@@ -1,12 +1,34 @@
 #include "engine/heap/heap.h"
 
+#include <unistd.h>
+
+#include <fstream>
+
 #include "engine/heap/records.h"
 
 namespace quor {
 
+namespace {
+
+/// What the machine has, or the container that the program runs in.
+std::int64_t memory_of_machine() {
+    std::int64_t bytes = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+    for (const char* file : {"/sys/fs/cgroup/memory.max", "/sys/fs/cgroup/memory/memory.limit_in_bytes"}) {
+        std::ifstream stream(file);
+        std::int64_t allowed;
+        if (stream >> allowed) bytes = std::min(bytes, allowed);
+    }
+    return bytes;
+}
+
+}
+
 Heap::Heap() {
+    static const std::int64_t memory = memory_of_machine();
+    limit = memory / 2;
 #define TAG(number, Name, pool, prototype) by_tag_[number] = &pool;
 #include "engine/heap/kinds.def"
+    for_each_pool([&](AnyPool& pool) { pool.heap = this; });
 
     for (const std::string_view text : builtin_strings) {
         // The collector passes over constants, so their bytes must not lie in the store.
@@ -28,6 +50,8 @@ Heap::Heap() {
     shapes.fix_constants();
     budget_ = smallest_budget;
 }
+
+void AnyPool::check_room() const { heap->demand(0); }
 
 Heap::~Heap() {
     // Dead records free what they own; so make all of them dead.
@@ -51,13 +75,18 @@ void Heap::rebuild_tables() {
     });
 }
 
-void Heap::finish_collection() {
+void Heap::finish_collection(std::int64_t owned) {
     ++collections;
     last_key = 0;
-    std::int64_t survived = 0;
+    std::int64_t survived = owned + owned_bytes;
     for_each_pool([&](auto& pool) { survived += std::int64_t{pool.count_marked()} * pool.record_size; });
-    survived += slots.marked_bytes() + owned_bytes;
-    budget_ = std::max(smallest_budget, survived);
+    const SlotStore::Use use = slots.marked();
+    survived += static_cast<std::int64_t>(use.bytes);
+    // Where it gets narrow, collections come more often. Slot arrays take up to twice what is charged.
+    const std::int64_t room = std::max(limit - survived, limit / 16);
+    budget_ = std::max(smallest_budget, std::min({survived, room, static_cast<std::int64_t>(use.room / 2)}));
+    full_budget_ = survived + budget_;
+    slots_run_out_ = use.room < std::size_t{256} << 20;
 }
 
 }

@@ -67,16 +67,48 @@ struct Heap {
     /// two instructions of the interpreter.
     void charge(std::size_t bytes) { budget_ -= static_cast<std::int64_t>(bytes); }
     bool collection_due() const { return budget_ < 0; }
+    void collect_soon() {
+        if (!collection_due()) full_budget_ -= std::exchange(budget_, -1) + 1;
+    }
+
+    /// What may live in the heap: half of the machine's memory. Where more survives a collection, the interpreter
+    /// throws the RangeError of throw_allocation_exception() before its next instruction.
+    std::int64_t limit;
+    bool is_full() const { return used() > limit || slots_run_out_; }
+    /// The bytes that are charged: those that survived the last collection, and all since.
+    std::int64_t used() const { return full_budget_ - budget_; }
+    /// Whether `bytes` more can be had at once. Between two collections the heap may pass its limit by half.
+    bool has_room(std::uint64_t bytes) const {
+        return bytes <= std::uint64_t(limit) * 2 && used() + std::int64_t(bytes) <= limit + limit / 2;
+    }
+    /// To be called before memory is taken whose size scripts choose. Where there is no room for it, this throws
+    /// std::bad_alloc like the standard library; run() makes the RangeError of it.
+    void demand(std::uint64_t bytes) const {
+        if (may_refuse && !has_room(bytes)) throw std::bad_alloc();
+    }
+    bool may_refuse = false;   // script runs
+    bool has_refused = false;  // since the last collection
 
     /// Zeroed slots, charged; see SlotStore::allocate.
     Slots make_slots(std::size_t count) {
+        if (count > SlotStore::sizes.back()) [[unlikely]]
+            demand(count * sizeof(Value));
         const Slots made = slots.allocate(count);
         charge(count * sizeof(Value));
         return made;
     }
+    /// The same with the first `used` values of an old array, which the caller forgets; see SlotStore::grow.
+    Slots grow_slots(Slots old, std::size_t used, std::size_t count) {
+        demand(count * sizeof(Value));
+        const std::size_t before = slots.capacity(old);
+        const Slots grown = slots.grow(old, used, count);
+        charge((count - std::min(count, before)) * sizeof(Value));
+        return grown;
+    }
 
-    /// Bytes outside the pools and the store that living records own (buffers, long texts, limbs): their owners add
-    /// what they take and subtract what they free, so that the next collection is not too far off.
+    /// Bytes outside the pools and the store that living records share (buffers, long texts): their owners add what
+    /// they take and subtract what they free, so that the next collection is not too far off. What a single record owns
+    /// it tells by a member owned_bytes(), which the marker asks.
     std::int64_t owned_bytes = 0;
     void own(std::int64_t bytes) {
         owned_bytes += bytes;
@@ -89,12 +121,16 @@ struct Heap {
     // --- For the collector
     /// Tables that find records by hash, after records moved.
     void rebuild_tables();
-    /// Settles when the next collection is due: after as many new bytes as survived, at least 2 MiB.
-    void finish_collection();
+    /// Settles when the next collection is due: after as many new bytes as survived, at least 2 MiB. `owned`: by the
+    /// living records.
+    void finish_collection(std::int64_t owned);
+    AddressRange mark_queue;  // kept, since fresh pages are dear
 
 private:
     static constexpr std::int64_t smallest_budget = 2 << 20;
-    std::int64_t budget_ = smallest_budget;  // bytes until the next collection
+    std::int64_t budget_ = smallest_budget;       // bytes until the next collection
+    std::int64_t full_budget_ = smallest_budget;  // budget_ and used() together
+    bool slots_run_out_ = false;
     std::array<AnyPool*, 256> by_tag_{};
 };
 

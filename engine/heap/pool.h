@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <new>
 #include <type_traits>
 #include <vector>
 
@@ -9,8 +10,11 @@
 
 namespace quor {
 
+struct Heap;
+
 /// What can be said of a pool without knowing its records.
 struct AnyPool {
+    const Heap* heap = nullptr;
     std::byte* bytes = nullptr;  // of place 0
     std::uint32_t record_size;
     Bitmap marks;                      // of the records that the last collection found alive; made by the first one
@@ -18,6 +22,8 @@ struct AnyPool {
     std::vector<std::uint32_t> ranks;  // of the first place of each word of marks; empty: nothing moves
 
     void* address(std::uint32_t place) const { return bytes + std::size_t{place} * record_size; }
+    /// Throws std::bad_alloc when the heap is full, for builtins that make records without end.
+    void check_room() const;
     /// The place after the planned compaction; the same place when none is planned.
     std::uint32_t renumber(std::uint32_t place) const {
         if (ranks.empty() || place <= constants) return place;
@@ -35,7 +41,7 @@ template <class Record>
 class Pool : public AnyPool {
 public:
     using record = Record;
-    Pool() : AnyPool{nullptr, sizeof(Record), {}, 0, {}} {}
+    Pool() : AnyPool{nullptr, nullptr, sizeof(Record), {}, 0, {}} {}
 
     Record& operator[](Index<Record> index) { return records_[index.number()]; }
     const Record& operator[](Index<Record> index) const { return records_[index.number()]; }
@@ -124,8 +130,9 @@ private:
         next_ = marks.find(false, limit_, end_);
         limit_ = marks.find(true, next_, end_);
         if (next_ < limit_) return;
-        next_ = end_;
-        QUOR_CHECK((end_ + std::size_t{run}) * sizeof(Record) < range_.size());
+        next_ = limit_ = end_;
+        check_room();
+        if ((end_ + std::size_t{run}) * sizeof(Record) >= range_.size()) throw std::bad_alloc();
         limit_ = end_ += run;
         range_.grow(0, (next_ - 1) * sizeof(Record), end_ * sizeof(Record));
         if (marks) marks.grow(next_, end_);

@@ -23,6 +23,7 @@ public:
     Root(const Root&) = delete;
 
 protected:
+    Agent& agent() const { return agent_; }
     using Visit = void (*)(Root&, HandleVisitor&);
     inline Root(Agent& agent, Visit visit);
     inline ~Root();
@@ -68,12 +69,17 @@ class ScopedList : Root {
 public:
     explicit ScopedList(Agent& agent) : Root(agent, visit) {}
     ScopedList(Agent& agent, std::vector<T> items) : Root(agent, visit), items_(std::move(items)) {}
+    ~ScopedList() { own(0); }
 
     std::size_t size() const { return items_.size(); }
     bool empty() const { return items_.empty(); }
     const T& operator[](std::size_t index) const { return items_[index]; }
     T& edit(std::size_t index) { return items_[index]; }
-    void push_back(T item) { items_.push_back(item); }
+    void push_back(T item) {
+        items_.push_back(item);
+        if (items_.capacity() > owned_) [[unlikely]]
+            own(items_.capacity());
+    }
     void pop_back() { items_.pop_back(); }
     void reserve(std::size_t count) { items_.reserve(count); }
     void resize(std::size_t count) { items_.resize(count); }
@@ -92,7 +98,11 @@ private:
             }
         }
     }
+    /// Tells the heap how many items there is memory for.
+    inline void own(std::size_t count);
+
     mutable std::vector<T> items_;
+    std::size_t owned_ = 0;
 };
 
 /// A root that outlives C++ scopes: it may be moved, and is released on the engine's thread.

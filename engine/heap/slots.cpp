@@ -39,7 +39,7 @@ void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32
         while (next < own.end && own.marks.test(next)) next += units;
         if (next >= own.end) {  // none left: open new memory
             next = own.end;
-            QUOR_CHECK(std::size_t{own.end} + wanted < std::size_t{1} << 28);
+            if (std::size_t{own.end} + wanted >= std::size_t{1} << 28) throw std::bad_alloc();
             own.end = own.gap_end = next + wanted;
             range_.grow(size_class * class_bytes, next > 1 ? std::size_t{next} * 16 : 0, std::size_t{own.end} * 16);
             if (own.marks) own.marks.grow(next, own.end);
@@ -53,12 +53,17 @@ void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32
 }
 
 Value* SlotStore::allocate_block(std::size_t count) {
-    if (count > (std::size_t{1} << 40)) return nullptr;
+    if (count > (std::size_t{1} << 40)) throw std::bad_alloc();
     const std::size_t bytes = count * sizeof(Value);
-    if (bytes < mapped_bytes) return static_cast<Value*>(std::calloc(count, sizeof(Value)));
-    void* data = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-    if (data == MAP_FAILED) return nullptr;
-    use_huge_pages(data, bytes);
+    void* data;
+    if (bytes < mapped_bytes) {
+        data = std::calloc(count, sizeof(Value));
+        if (!data) throw std::bad_alloc();
+    } else {
+        data = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
+        if (data == MAP_FAILED) throw std::bad_alloc();
+        use_huge_pages(data, bytes);
+    }
     return static_cast<Value*>(data);
 }
 
@@ -70,7 +75,6 @@ void SlotStore::free_block(LargeBlock& block) {
 
 Slots SlotStore::allocate_large(std::size_t count) {
     Value* data = allocate_block(count);
-    if (!data) return {};
     const Slots slots = allocate_class(15);
     *reinterpret_cast<LargeBlock*>(base_ + std::size_t{slots.number()} * 16) = {data, count};
     return slots;
@@ -82,14 +86,14 @@ Slots SlotStore::grow(Slots old, std::size_t used, std::size_t count) {
         const std::size_t before = block.capacity * sizeof(Value), bytes = count * sizeof(Value);
         if (before >= mapped_bytes) {
             void* moved = mremap(block.data, before, bytes, MREMAP_MAYMOVE);
-            if (moved == MAP_FAILED) return {};
+            if (moved == MAP_FAILED) throw std::bad_alloc();
             use_huge_pages(moved, bytes);
             block = {static_cast<Value*>(moved), count};
             return old;
         }
         if (bytes < mapped_bytes && count > block.capacity) {
             void* moved = std::realloc(static_cast<void*>(block.data), bytes);
-            if (!moved) return {};
+            if (!moved) throw std::bad_alloc();
             block.data = static_cast<Value*>(moved);
             std::fill(block.data + block.capacity, block.data + count, Value());
             block.capacity = count;
@@ -97,7 +101,6 @@ Slots SlotStore::grow(Slots old, std::size_t used, std::size_t count) {
         }
     }
     const Slots slots = allocate(count);
-    if (!slots) return {};
     if (used) std::memcpy(static_cast<void*>((*this)[slots]), (*this)[old], used * sizeof(Value));
     release(old);
     return slots;
@@ -129,16 +132,18 @@ void SlotStore::sweep() {
     for (SizeClass& own : classes_) own.next = own.limit = own.gap_end = &own == &classes_[0] ? 1 : 0;
 }
 
-std::size_t SlotStore::marked_bytes() const {
-    std::size_t bytes = 0;
+SlotStore::Use SlotStore::marked() const {
+    std::size_t bytes = 0, most = 0;
     for (std::size_t i = 0; i < sizes.size(); ++i) {
-        if (classes_[i].end > (i == 0)) bytes += classes_[i].marks.count(classes_[i].end) * sizes[i] * sizeof(Value);
+        if (classes_[i].end <= (i == 0)) continue;
+        const std::size_t own = classes_[i].marks.count(classes_[i].end) * sizes[i] * sizeof(Value);
+        bytes += own, most = std::max(most, own);
     }
     const SizeClass& large = classes_[15];
     for (std::uint32_t place = 0; (place = large.marks.find(true, place, large.end)) < large.end; ++place) {
         bytes += capacity(Slots(15u << 28 | place)) * sizeof(Value);
     }
-    return bytes;
+    return {bytes, class_bytes - most};
 }
 
 }

@@ -37,7 +37,7 @@ public:
     ~SlotStore();
     SlotStore(const SlotStore&) = delete;
 
-    /// A zeroed array of at least `count` slots (count > 0). Word 0 when the system refuses the memory of a large one.
+    /// A zeroed array of at least `count` slots (count > 0). Throws std::bad_alloc when the memory can't be had.
     Slots allocate(std::size_t count) {
         if (count > sizes.back()) [[unlikely]]
             return allocate_large(count);
@@ -67,8 +67,11 @@ public:
     bool mark(Slots slots) { return classes_[slots.size_class()].marks.set(slots.number() & 0x0FFFFFFF); }
     bool is_marked(Slots slots) const { return classes_[slots.size_class()].marks.test(slots.number() & 0x0FFFFFFF); }
     void sweep();
-    /// Of the arrays that the last collection found alive.
-    std::size_t marked_bytes() const;
+    /// Of the arrays that the last collection found alive; and what the fullest size class has left.
+    struct Use {
+        std::size_t bytes, room;
+    };
+    Use marked() const;
     /// The array that a place in the store belongs to, by its first byte; word 0 for memory elsewhere.
     Slots slots_at(const void* place) const {
         const auto distance = static_cast<const std::byte*>(place) - base_;

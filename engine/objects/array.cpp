@@ -23,9 +23,9 @@ bool stays_dense(const ArrayHeapData& array, std::uint32_t index) {
     return index / 8 <= array.stored - holes;
 }
 
-/// Makes room for `count` elements; false when the memory can't be had.
-bool reserve(Heap& heap, ArrayHeapData& array, std::size_t count) {
-    if (count <= array.capacity) return true;
+/// Makes room for `count` elements.
+void reserve(Heap& heap, ArrayHeapData& array, std::size_t count) {
+    if (count <= array.capacity) return;
     const std::size_t total = heap.slots.capacity(array.slots);
     Value* const start = array.slots ? heap.slots[array.slots] : nullptr;
     if (count <= total && count <= total / 2 + 1) {  // shift() left enough room in front
@@ -33,22 +33,18 @@ bool reserve(Heap& heap, ArrayHeapData& array, std::size_t count) {
         std::fill(std::max(start + array.stored, array.elements), array.elements + array.stored, Value());
     } else {
         const std::size_t wanted = std::max(count, array.stored + std::size_t{array.stored} / 2 + 4);
-        Slots slots;
         if (array.elements == start && start) {
-            slots = heap.slots.grow(array.slots, array.stored, wanted);
+            array.slots = heap.grow_slots(array.slots, array.stored, wanted);
         } else {
-            slots = heap.slots.allocate(wanted);
-            if (slots && array.stored)
+            const Slots slots = heap.make_slots(wanted);
+            if (array.stored)
                 std::memcpy(static_cast<void*>(heap.slots[slots]), array.elements, array.stored * sizeof(Value));
-            if (slots && array.slots) heap.slots.release(array.slots);
+            if (array.slots) heap.slots.release(array.slots);
+            array.slots = slots;
         }
-        if (!slots) return false;
-        heap.charge((wanted - std::min(wanted, total)) * sizeof(Value));
-        array.slots = slots;
     }
     array.elements = heap.slots[array.slots];
     array.capacity = static_cast<std::uint32_t>(std::min<std::size_t>(heap.slots.capacity(array.slots), ~0u));
-    return true;
 }
 
 /// Forgets all elements.
@@ -79,7 +75,7 @@ ThrowOr<void> put_element(Agent& agent, Object array, std::uint32_t index, Value
         become_dictionary(agent, array);
         add_property(agent, record.backing_object, PropertyKey::integer(index), value, AllAttributes);
     } else {
-        if (!reserve(agent.heap, record, std::size_t{index} + 1)) return agent.throw_allocation_exception();
+        reserve(agent.heap, record, std::size_t{index} + 1);
         record.elements[index] = value;
         if (index > record.stored) record.maybe_holes = true;
         record.stored = std::max(record.stored, index + 1);
@@ -227,7 +223,7 @@ const ExoticKind array_kind = {
 Object create_array(Agent& agent, std::span<const Value> elements) {
     ArrayHeapData record;
     if (!elements.empty()) {
-        QUOR_CHECK(reserve(agent.heap, record, elements.size()));
+        reserve(agent.heap, record, elements.size());
         std::ranges::copy(elements, record.elements);
         record.length = record.stored = static_cast<std::uint32_t>(elements.size());
         record.maybe_holes = std::ranges::find(elements, Value()) != elements.end();
@@ -244,7 +240,7 @@ ThrowOr<Object> ArrayCreate(Agent& agent, double length) {
 
 void push_element(Agent& agent, Object array, Value value) {
     ArrayHeapData& record = edit(agent, array);
-    if (record.stored == record.capacity) QUOR_CHECK(reserve(agent.heap, record, std::size_t{record.stored} + 1));
+    if (record.stored == record.capacity) reserve(agent.heap, record, std::size_t{record.stored} + 1);
     record.elements[record.stored] = value;
     record.length = ++record.stored;
 }
@@ -283,10 +279,9 @@ bool put_fast(Agent& agent, Object array, std::uint32_t index, Value value) {
     if (record.frozen) return false;
     if (!element_at(record, index)) {
         if (record.dictionary || !record.extensible || (index >= record.length && !record.length_writable) ||
-            !inherits_no_elements(agent, array) ||
-            (index >= record.capacity &&
-             (!stays_dense(record, index) || !reserve(agent.heap, record, std::size_t{index} + 1))))
+            !inherits_no_elements(agent, array) || (index >= record.capacity && !stays_dense(record, index)))
             return false;
+        reserve(agent.heap, record, std::size_t{index} + 1);
         if (index > record.stored) record.maybe_holes = true;
         record.stored = std::max(record.stored, index + 1);
         record.length = std::max(record.length, record.stored);
@@ -299,8 +294,9 @@ bool push_fast(Agent& agent, Object array, std::span<const Value> values) {
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
     if (!is_plain(record) || record.length + std::uint64_t{values.size()} > 0xFFFFFFFF ||
-        !inherits_no_elements(agent, array) || !reserve(agent.heap, record, record.stored + values.size()))
+        !inherits_no_elements(agent, array))
         return false;
+    reserve(agent.heap, record, record.stored + values.size());
     std::ranges::copy(values, record.elements + record.stored);
     record.length = record.stored += static_cast<std::uint32_t>(values.size());
     return true;
@@ -330,8 +326,9 @@ bool define_fast(Agent& agent, Object array, std::uint64_t index, std::span<cons
     ArrayHeapData& record = edit(agent, array);
     const std::uint64_t end = index + values.size();
     if (index != record.stored || record.dictionary || !record.extensible || record.sealed || end > 0xFFFFFFFF ||
-        (end > record.length && !record.length_writable) || !reserve(agent.heap, record, end))
+        (end > record.length && !record.length_writable))
         return false;
+    reserve(agent.heap, record, end);
     std::ranges::copy(values, record.elements + index);
     record.stored = static_cast<std::uint32_t>(end);
     record.length = std::max(record.length, record.stored);
@@ -344,8 +341,10 @@ bool replace_fast(Agent& agent, Object array, std::size_t start, std::size_t rem
     const std::size_t length = record.length - removed + values.size();
     if (!is_plain(record) || length > 0xFFFFFFFF) return false;
     if (removed == 0 && values.empty()) return true;
-    if (values.size() > removed && (!inherits_no_elements(agent, array) || !reserve(agent.heap, record, length)))
-        return false;
+    if (values.size() > removed) {
+        if (!inherits_no_elements(agent, array)) return false;
+        reserve(agent.heap, record, length);
+    }
     const std::size_t behind = record.stored - start - removed;
     Value* place = record.elements + start;
     if (values.size() <= removed && start < behind) {  // fewer elements lie in front: they move
@@ -367,8 +366,9 @@ bool fill_fast(Agent& agent, Object array, std::size_t from, std::size_t to, Val
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
     if (record.dictionary || !record.extensible || record.sealed || from > record.stored || to > record.length ||
-        !inherits_no_elements(agent, array) || !reserve(agent.heap, record, to))
+        !inherits_no_elements(agent, array))
         return false;
+    reserve(agent.heap, record, to);
     std::fill(record.elements + from, record.elements + to, value);
     if (from == 0 && to >= record.stored) record.maybe_holes = false;
     record.stored = std::max(record.stored, static_cast<std::uint32_t>(to));
@@ -379,9 +379,9 @@ bool move_fast(Agent& agent, Object array, std::size_t from, std::size_t to, std
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
     const std::size_t present = from < record.stored ? std::min(count, record.stored - from) : 0;
-    if (record.dictionary || !record.extensible || record.sealed || std::max(from, to) + count > record.length ||
-        !reserve(agent.heap, record, to + present))
+    if (record.dictionary || !record.extensible || record.sealed || std::max(from, to) + count > record.length)
         return false;
+    reserve(agent.heap, record, to + present);
     if (present)
         std::memmove(static_cast<void*>(record.elements + to), record.elements + from, present * sizeof(Value));
     const std::size_t end = std::min<std::size_t>(to + count, record.stored);

@@ -20,7 +20,8 @@ void BlockPointer::free(Block* block) { std::free(block); }
 
 ThrowOr<Object> AllocateArrayBuffer(Agent& agent, std::uint64_t length, std::optional<std::uint64_t> maximum,
                                     bool shared) {
-    BlockPointer block = BlockPointer::allocate(length, maximum.value_or(length), shared);
+    BlockPointer block;
+    if (agent.heap.has_room(length)) block = BlockPointer::allocate(length, maximum.value_or(length), shared);
     if (!block) return agent.throw_range_error("Failed to allocate ArrayBuffer");
     return create_buffer(agent, std::move(block), maximum.has_value());
 }

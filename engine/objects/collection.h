@@ -30,6 +30,7 @@ struct OrderedTable {
         return place;
     }
 
+    std::size_t owned_bytes() const { return entries.capacity() * sizeof(Entry) + index.owned_bytes(); }
     bool worth_packing() const { return entries.size() - live > live + 8; }
     void pack();
     void after_collection();
@@ -57,6 +58,7 @@ struct MapHeapData {
 
     void for_each_handle(auto&& visit) { visit(backing_object), table.for_each_handle(visit); }
     void after_collection(Agent&) { table.after_collection(); }
+    std::size_t owned_bytes() const { return table.owned_bytes(); }
 };
 struct SetHeapData {
     Index<ObjectRecord> backing_object;
@@ -64,6 +66,7 @@ struct SetHeapData {
 
     void for_each_handle(auto&& visit) { visit(backing_object), table.for_each_handle(visit); }
     void after_collection(Agent&) { table.after_collection(); }
+    std::size_t owned_bytes() const { return table.owned_bytes(); }
 };
 
 /// Entries whose keys are held weakly, in no order.
@@ -79,6 +82,7 @@ struct WeakTable {
     bool erase(Heap& heap, Value key);
     /// Forgets the entries whose keys died.
     void sweep();
+    std::size_t owned_bytes() const { return entries.capacity() * sizeof(Entry) + index.owned_bytes(); }
 
 private:
     void refresh(Heap& heap);
@@ -93,6 +97,7 @@ struct WeakMapHeapData {
         for (MapEntry& entry : table.entries) visit.pair(entry.key, entry.value);
     }
     void after_collection(Agent&) { table.sweep(); }
+    std::size_t owned_bytes() const { return table.owned_bytes(); }
 };
 struct WeakSetHeapData {
     Index<ObjectRecord> backing_object;
@@ -103,6 +108,7 @@ struct WeakSetHeapData {
         for (SetEntry& entry : table.entries) visit.weak(entry.key);
     }
     void after_collection(Agent&) { table.sweep(); }
+    std::size_t owned_bytes() const { return table.owned_bytes(); }
 };
 struct WeakRefHeapData {
     Index<ObjectRecord> backing_object;
@@ -126,6 +132,7 @@ struct FinalizationRegistryHeapData {
         for (Value& held : pending) visit(held);
     }
     void after_collection(Agent& agent);
+    std::size_t owned_bytes() const { return cells.capacity() * sizeof(Cell) + pending.capacity() * sizeof(Value); }
 };
 
 /// Of Array, Map and Set: tags 64 to 66.

@@ -208,9 +208,7 @@ void reserve_slots(Agent& agent, Index<ObjectRecord> object, std::uint32_t count
         heap.edit(root).expected_slots = static_cast<std::uint8_t>(count);
 
     const std::uint32_t wanted = std::max({count, old * 2, 4u});
-    record.slots = old ? heap.slots.grow(record.slots, old, wanted) : heap.slots.allocate(wanted);
-    QUOR_CHECK(bool(record.slots));
-    heap.charge((wanted - old) * sizeof(Value));
+    record.slots = old ? heap.grow_slots(record.slots, old, wanted) : heap.make_slots(wanted);
 }
 
 Index<ObjectRecord> make_object(Agent& agent, Index<ObjectShape> shape) {

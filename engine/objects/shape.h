@@ -38,6 +38,9 @@ struct KeyList {
     void for_each_handle(auto&& visit) {
         for (PropertyKey& key : keys) visit(key);
     }
+    std::size_t owned_bytes() const {
+        return keys.capacity() * sizeof(PropertyKey) + attributes.capacity() + index.owned_bytes();
+    }
 };
 
 struct ObjectShape {

@@ -165,7 +165,6 @@ void Analyser::list_symbols() {
 
 /// Parents come before their children, so one pass gives sibling scopes the same registers.
 void Analyser::assign_slots() {
-    std::vector<std::uint32_t> free_registers(scopes_.size());  // the first one inside each scope
     for (Function* function : std::span(source_.functions).subspan(1)) {
         function->registers = 1 + static_cast<std::uint32_t>(function->parameters.size());
     }
@@ -173,7 +172,7 @@ void Analyser::assign_slots() {
         Scope& scope = scopes_[id];
         Function& function = *source_.functions[scope.function];
         const bool module = scope.kind == ScopeKind::Module;
-        std::uint32_t next = id == function.scope ? function.registers : free_registers[scope.parent];
+        std::uint32_t next = id == function.scope ? function.registers : scopes_[scope.parent].free_register;
         for (const SymbolId symbol_id : scope.symbols) {
             Symbol& symbol = symbols_[symbol_id];
             const bool lexical =
@@ -189,7 +188,7 @@ void Analyser::assign_slots() {
                 symbol.slot = next++;
             }
         }
-        free_registers[id] = next;
+        scope.free_register = next;
         function.registers = std::max(function.registers, next);
     }
 }

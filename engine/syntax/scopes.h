@@ -73,6 +73,7 @@ struct Scope {
     bool dynamic = false;      // names may appear at run time: `with`, or a sloppy direct eval in a function
     bool named = false;        // its names may be asked for at run time: a direct eval, or a reference through a `with`
     FunctionId function = 0;   // the function whose frame it belongs to
+    std::uint32_t free_register = 0;      // the first one behind its locals and those of the scopes around
     std::uint32_t environment_slots = 0;  // 0: enters no environment (a dynamic scope enters one all the same)
     std::span<const SymbolId> symbols;    // source order
     std::span<const FunctionDeclaration* const>

@@ -44,8 +44,9 @@ bool joins_surrogates(std::string_view left, std::string_view right) {
 }
 
 TextBlock* make_block(Heap& heap, std::uint32_t capacity) {
+    heap.demand(capacity);
     auto* block = static_cast<TextBlock*>(std::malloc(sizeof(TextBlock) + capacity));
-    QUOR_CHECK(block != nullptr);
+    if (!block) throw std::bad_alloc();
     *block = {reinterpret_cast<char*>(block + 1), 0, 0, capacity, 0, &heap.owned_bytes};
     heap.own(capacity);
     return block;

@@ -107,6 +107,8 @@ ThrowOr<> resize(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     if (!record.block) return agent.throw_type_error("Cannot resize a detached ArrayBuffer");
     if (length > record.block->maximum)
         return agent.throw_range_error("Attempted to resize beyond ArrayBuffer maxByteLength");
+    if (length > record.block->length && !agent.heap.has_room(length - record.block->length))
+        return agent.throw_allocation_exception();
     resize_buffer(agent, *buffer, length);
     return undefined;
 }

@@ -26,6 +26,18 @@ inline std::uint64_t hash_key(Heap& heap, Value key) {
     return key.is_object() || !key.is_record() ? hash_word(key) : hash_value(heap, key);
 }
 
+/// Makes room for one more entry, and asks for what the index will take when it grows. Nothing changes when that can't
+/// be had.
+void make_room(Heap& heap, auto& entries, const quillmere::HashIndex& index) {
+    if (entries.size() == entries.capacity()) {
+        const std::size_t count = std::max<std::size_t>(entries.size() * 2, 4), bytes = count * sizeof entries[0];
+        heap.demand(bytes);
+        heap.charge(bytes);
+        entries.reserve(count);
+    }
+    if (const std::size_t bytes = index.owned_bytes(); entries.size() * 16 >= bytes) heap.demand(bytes * 4);
+}
+
 template <class Entry>
 auto is_key(const Heap& heap, const std::vector<Entry>& entries, Value key) {
     return [&heap, entries = entries.data(), key](std::uint32_t place) {
@@ -55,14 +67,8 @@ std::uint32_t OrderedTable<Entry>::find(Heap& heap, Value key) {
 
 template <class Entry>
 std::uint32_t OrderedTable<Entry>::find_or_insert(Heap& heap, Value key) {
-    if (entries.size() == entries.capacity()) {
-        if (worth_packing() && !walked) {
-            pack();
-        } else {
-            heap.charge((entries.size() + 4) * sizeof(Entry));
-            entries.reserve(std::max<std::size_t>(entries.size() * 2, 4));
-        }
-    }
+    if (entries.size() == entries.capacity() && worth_packing() && !walked) pack();
+    make_room(heap, entries, index);
     if (stale) [[unlikely]]
         refresh(heap);
     const auto next = static_cast<std::uint32_t>(entries.size());
@@ -132,11 +138,11 @@ std::uint32_t WeakTable<Entry>::find(Heap& heap, Value key) {
 template <class Entry>
 std::uint32_t WeakTable<Entry>::find_or_insert(Heap& heap, Value key) {
     refresh(heap);
+    make_room(heap, entries, index);
     const auto next = static_cast<std::uint32_t>(entries.size());
     const std::uint32_t place =
         index.find_or_insert(hash_key(heap, key), next, [&](std::uint32_t other) { return entries[other].key == key; });
     if (place != next) return place;
-    if (entries.size() == entries.capacity()) heap.charge((place + 4) * sizeof(Entry));
     entries.emplace_back().key = key;
     return place;
 }

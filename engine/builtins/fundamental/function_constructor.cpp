@@ -24,6 +24,7 @@ ThrowOr<Object> CreateDynamicFunction(Agent& agent, Value new_target_, DynamicFu
         }
     }
 
+    demand_tree(agent, body.size() + parameters.size());
     const bool async = kind == DynamicFunction::Async || kind == DynamicFunction::AsyncGenerator;
     const bool generator = kind == DynamicFunction::Generator || kind == DynamicFunction::AsyncGenerator;
     std::shared_ptr<const syntax::ParsedSource> parsed = syntax::parse(body, {.goal = syntax::Goal::FunctionParts,

@@ -156,7 +156,7 @@ void Compiler::try_statement(const Try& node) {
     jump(Op::Jump, finaliser.entry);
     bind(failed);
     store_result(finaliser.value);
-    emit(Op::RestoreScope, scope);
+    emit(Op::RestoreScope, scope, parsed_.scopes[scope_].free_register, function_.registers);
     emit_wide(Op::LoadIntegerTo, finaliser.way, Finally::thrown);
     bind(finaliser.entry);
 
@@ -181,7 +181,7 @@ void Compiler::try_catch(const Try& node) {
     end_region(region);
     jump(Op::Jump, end);
     bind(failed);
-    emit(Op::RestoreScope, scope);
+    emit(Op::RestoreScope, scope, parsed_.scopes[scope_].free_register, function_.registers);
     reset_completion();
     {
         const InScope parameter(*this, node.scope);
