@@ -11,12 +11,10 @@ namespace {
 constexpr std::size_t class_bytes = std::size_t{16} << 28;
 // From this size on a block is a mapping of its own, whose untouched pages cost nothing. A process may have only some
 // 65,000 mappings, so smaller ones come from the C library.
-constexpr std::size_t mapped_bytes = 1 << 20;
+constexpr std::size_t mapped_bytes = 8 << 20;
 
-/// For blocks that are long enough to hold some: a fault a page is what filling a long Array costs most.
-void use_huge_pages(void* data, std::size_t bytes) {
-    if (bytes >= 4 * mapped_bytes) madvise(data, bytes, MADV_HUGEPAGE);
-}
+/// A fault a page is what filling a long Array costs most.
+void use_huge_pages(void* data, std::size_t bytes) { madvise(data, bytes, MADV_HUGEPAGE); }
 
 }
 
