@@ -20,8 +20,7 @@ public:
         queue_ = reinterpret_cast<Word*>(heap.mark_queue.data());
     }
     ~Marker() {
-        constexpr std::size_t kept = 16 << 20;
-        if (size_ * sizeof(Word) > kept) heap_.mark_queue.release(kept, size_ * sizeof(Word));
+        if (size_ > 1 << 21) heap_.mark_queue = {};
     }
 
     void operator()(Word& handle) { add(handle); }
@@ -106,6 +105,7 @@ private:
         } else {
             if (!heap_.pool_of(word.tag()).marks.set(word.index())) return;
         }
+        if (size_ % 2048 == 0) heap_.mark_queue.grow(0, size_ * sizeof(Word), size_ * sizeof(Word) + 1);
         queue_[size_++] = word;
     }
 

@@ -21,7 +21,7 @@ struct BigIntHeapData {
         return {near.data(), near[1] ? 2u : 1u};
     }
     void for_each_handle(auto&&) {}
-    std::size_t owned_bytes() const { return limbs.capacity() * sizeof limbs[0]; }
+    std::size_t owned_bytes() const { return far.capacity() * sizeof far[0]; }
 };
 
 constexpr std::size_t max_bigint_bits = std::size_t{1} << 30;
