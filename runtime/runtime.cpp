@@ -74,11 +74,12 @@ std::expected<void, CoreError> Runtime::run_jobs() {
     loop.queue_due_jobs();
     if (!loop.jobs.empty()) loop.announce_task();
     return enter([&](Gc gc) -> std::expected<void, CoreError> {
+        agent.kept_alive.clear();  // by the script or task that has just ended
         while (!loop.jobs.empty()) {
             const quor::Job job = loop.jobs.take();
             // A job that throws is the clean-up of a registry: its callback's error.
             if (quor::run_job(agent, job, gc).threw()) host.on_error(take_thrown(agent, ErrorKind::ExecutionError, gc));
-            if (!agent.kept_alive.empty()) agent.kept_alive.clear();
+            agent.kept_alive.clear();
             loop.queue_due_jobs();
         }
         for (const auto& entry : entry_promises_) {

@@ -68,6 +68,8 @@ public:
     struct KnownPosition {
         std::uint32_t string = 0, unit = 0, offset = 0;
         std::uint64_t collections = 0;
+        std::size_t walked = 0;            // units, on the way to places far from all known ones
+        std::vector<std::uint32_t> marks;  // places at equal distances, once that has become much
     };
     mutable std::array<KnownPosition, 4> known_positions;
 

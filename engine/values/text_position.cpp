@@ -1,5 +1,6 @@
 // UTF-16 indexes in WTF-8 texts. In ASCII texts, which nearly all are, index and byte offset are the same number. In
-// the others the agent remembers the last place of a few texts, so that a loop over charCodeAt takes linear time.
+// the others the agent remembers the last place of a few texts, so that a loop over charCodeAt takes linear time. A
+// text that is looked at here and there gets marks: the offset of each 32nd unit.
 
 #include "engine/values/string.h"
 #include "support/utf.h"
@@ -28,20 +29,52 @@ void step_back(std::string_view text, Place& place) {
     place.unit -= point_bytes(text, place.offset) == 4 ? 2 : 1;
 }
 
+constexpr std::uint32_t distance = 32;       // of marks
+constexpr std::uint32_t in_pair = 1u << 31;  // a mark's unit is the second half of the pair at the offset
+
+std::vector<std::uint32_t> make_marks(std::string_view text) {
+    std::vector<std::uint32_t> marks;
+    std::size_t wanted = 0;
+    for (Place place; place.offset < text.size();) {
+        const Place start = place;
+        step(text, place);
+        for (; wanted < place.unit; wanted += distance)
+            marks.push_back(static_cast<std::uint32_t>(start.offset) | (wanted > start.unit ? in_pair : 0));
+    }
+    return marks;
+}
+
+/// The last mark that is not behind the wanted place.
+template <std::size_t Place::*by>
+Place last_mark(const std::vector<std::uint32_t>& marks, std::size_t wanted) {
+    const auto place_of = [&](std::size_t at) {
+        return Place{at * distance - (marks[at] & in_pair ? 1 : 0), marks[at] & ~in_pair};
+    };
+    if constexpr (by == &Place::unit) return place_of(std::min(wanted / distance, marks.size() - 1));
+    const auto behind = std::ranges::upper_bound(marks, wanted, {}, [](std::uint32_t mark) { return mark & ~in_pair; });
+    return place_of(behind - marks.begin() - 1);
+}
+
 /// The last code point start that is not behind the wanted place, walked to from the nearest known one.
-Place find(const Agent& agent, const String& string, std::string_view text, std::size_t wanted,
-           std::size_t Place::*by) {
+template <std::size_t Place::*by>
+Place find(const Agent& agent, const String& string, std::string_view text, std::size_t wanted) {
     Place place;
     Agent::KnownPosition* known = nullptr;
     if (!string.is_inline()) {
         known = &agent.known_positions[string.index() % agent.known_positions.size()];
         if (known->string != string.index() || known->collections != agent.heap.collections) {
-            *known = {string.index(), 0, 0, agent.heap.collections};
+            *known = {string.index(), 0, 0, agent.heap.collections, 0, {}};
         }
         const Place last{known->unit, known->offset};
         const Place end{agent.heap[Index<StringHeapData>(string)].units, text.size()};
         if (wanted > last.*by / 2) place = last;
         if (wanted > (place.*by + end.*by) / 2) place = end;
+        const std::size_t way = wanted > place.*by ? wanted - place.*by : place.*by - wanted;
+        if (way > 2 * distance) {
+            known->walked += way;
+            if (known->marks.empty() && known->walked > text.size()) known->marks = make_marks(text);
+            if (!known->marks.empty()) place = last_mark<by>(known->marks, wanted);
+        }
     }
     while (place.*by > wanted) step_back(text, place);
     for (Place next = place; next.offset < text.size(); place = next) {
@@ -63,20 +96,20 @@ bool is_ascii(const Agent& agent, const String& string) {
 std::size_t offset_of(const Agent& agent, const String& string, std::size_t unit) {
     const std::string_view text = text_of(agent, string);
     if (is_ascii(agent, string)) return std::min(unit, text.size());
-    const Place place = find(agent, string, text, unit, &Place::unit);
+    const Place place = find<&Place::unit>(agent, string, text, unit);
     return place.unit < unit && place.offset < text.size() ? place.offset + 2 : place.offset;
 }
 
 std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset) {
     if (is_ascii(agent, string)) return offset;
-    const Place place = find(agent, string, text_of(agent, string), offset, &Place::offset);
+    const Place place = find<&Place::offset>(agent, string, text_of(agent, string), offset);
     return place.unit + (place.offset < offset);
 }
 
 char16_t unit_at(const Agent& agent, const String& string, std::uint32_t index) {
     const std::string_view text = text_of(agent, string);
     if (is_ascii(agent, string)) return static_cast<unsigned char>(text[index]);
-    const Place place = find(agent, string, text, index, &Place::unit);
+    const Place place = find<&Place::unit>(agent, string, text, index);
     std::size_t offset = place.offset;
     const char32_t point = utf::next(text, offset);
     if (point < 0x10000) return static_cast<char16_t>(point);

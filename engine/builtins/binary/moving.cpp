@@ -56,7 +56,7 @@ ThrowOr<> fill(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     if (start >= end) return *array;
     with_run(elements, [&]<class T>(auto run) {
         const T x = element_from<T>(agent, *content);
-        for (auto& element : run.subspan(std::size_t(start), std::size_t(end - start))) element = x;
+        std::ranges::fill(run.subspan(std::size_t(start), std::size_t(end - start)), x);
     });
     return *array;
 }

@@ -159,4 +159,16 @@ check([
   check([[() => log, "abcdfgh"]]);
 }
 
+// Indexes into a long text that isn't ASCII, from all sides
+{
+  const text = ("aé中" + face).repeat(2000) + "b";
+  const units = Array.from(text, (point) => (point === face ? [0xd83d, 0xde00] : [point.charCodeAt(0)])).flat();
+  let wrong = 0;
+  for (let step = 0, i = 0; step < 3000; step++, i = (i + 7919) % units.length) {
+    if (text.charCodeAt(i) !== units[i]) wrong++;
+    if (text.indexOf("中", i) !== units.indexOf(0x4e2d, i)) wrong++;
+  }
+  check([[() => wrong, 0], [() => text.indexOf("b"), units.length - 1], [() => text.lastIndexOf("é"), units.length - 5]]);
+}
+
 if (failures) throw new Error(failures + " failed");
