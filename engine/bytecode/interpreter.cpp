@@ -102,6 +102,16 @@ ThrowOr<> RUN(Agent& agent, Value result, bool threw, Gc gc) {
 #include "engine/bytecode/opcodes.def"
     };
 
+#ifndef QUILLMERE_CHECKED
+    // Where a double arrives from the instruction before, see handlers/arithmetic.inc.
+#define TAKES(name, end) \
+    nullptr, nullptr, nullptr, &&name##RA##end##Number, &&name##AR##end##Number, &&name##AI##end##Number
+#define TAKE(end) TAKES(Add, end), TAKES(Subtract, end), TAKES(Multiply, end), TAKES(Divide, end)
+    static const void* const number_labels[] = {TAKE(Passing), TAKE()};
+#undef TAKE
+#undef TAKES
+#endif
+
     Frame* frame = agent.frame;
     Value* registers;
     const Instruction* ip;

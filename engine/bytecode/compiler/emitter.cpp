@@ -158,6 +158,13 @@ void Emitter::store_result(Register target) {
     emit(Op::Store, target);
 }
 
+void Emitter::pass_number_to(syntax::Operator op) {
+    if (last_ == Label::none || !into_nowhere_ || op > syntax::Operator::Divide) return;
+    std::uint16_t& opcode = code_.instructions[last_].opcode;
+    if (opcode >= std::uint16_t(Op::AddRR) && opcode <= std::uint16_t(Op::DivideAI))
+        opcode -= std::uint16_t(Op::AddRR) - std::uint16_t(Op::AddRRPassing);
+}
+
 void Emitter::move_result(Register target) {
     assigned(target);
     if (last_ != Label::none) {

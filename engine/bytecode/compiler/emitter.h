@@ -48,6 +48,8 @@ public:
     // --- Results
     /// The result goes to a register; afterwards the result register may hold anything.
     void move_result(Register target);
+    /// To be called before an instruction that takes the result as an operand of `op` when nobody else needs it.
+    void pass_number_to(syntax::Operator op);
     /// The same, and the result register keeps it.
     void store_result(Register target);
     /// The register that holds the result, good for the next instruction. The result register keeps it too.

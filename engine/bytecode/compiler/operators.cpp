@@ -42,11 +42,13 @@ Compiler::Operand Compiler::operand_or_integer(const Expression& node, const Exp
 void Compiler::arithmetic_on_result(const Node& node, Operator op, const Expression& right) {
     if (const auto integer = small_integer(right)) {
         at(node);
+        pass_number_to(op);
         return emit(arithmetic_op(op, AI), 0, static_cast<std::uint16_t>(*integer), nowhere);
     }
     const Register other = local(right);
     before_read(other);
     at(node);
+    pass_number_to(op);
     emit(arithmetic_op(op, AR), 0, other, nowhere);
 }
 
@@ -70,6 +72,7 @@ void Compiler::arithmetic_after(const Binary& node, Operand left) {
     }
     value(right);
     at(node);
+    pass_number_to(op);
     emit(arithmetic_op(op, RA), left.field, 0, nowhere);
 }
 
