@@ -1,5 +1,6 @@
 #include "support/memory.h"
 
+#include <link.h>
 #include <malloc.h>
 #include <sys/mman.h>
 
@@ -7,6 +8,22 @@
 #include <cstdlib>
 
 namespace quillmere {
+
+namespace {
+
+/// Maps the program's code at once, where it lies in the system's memory anyway.
+int map_code(dl_phdr_info* program, std::size_t, void*) {
+    for (int i = 0; i < program->dlpi_phnum; ++i) {
+        const ElfW(Phdr)& segment = program->dlpi_phdr[i];
+        if (segment.p_type != PT_LOAD || !(segment.p_flags & PF_X)) continue;
+        const std::uintptr_t start = (program->dlpi_addr + segment.p_vaddr) & ~(segment.p_align - 1);
+        const std::uintptr_t end = program->dlpi_addr + segment.p_vaddr + segment.p_memsz;
+        madvise(reinterpret_cast<void*>(start), end - start, MADV_POPULATE_READ);
+    }
+    return 1;  // the libraries behind it are used little
+}
+
+}
 
 void take_memory_in_pieces() {
     constexpr std::uintptr_t page = 4 << 10;
@@ -18,6 +35,7 @@ void take_memory_in_pieces() {
     const auto start = (reinterpret_cast<std::uintptr_t>(block) + page) & ~(page - 1);
     if (block) madvise(reinterpret_cast<void*>(start), needed_at_once - page, MADV_POPULATE_WRITE);
     std::free(block);
+    dl_iterate_phdr(map_code, nullptr);
 }
 
 }

@@ -102,7 +102,7 @@ ThrowOr<> RUN(Agent& agent, Value result, bool threw, Gc gc) {
 #include "engine/bytecode/opcodes.def"
     };
 
-#ifndef QUILLMERE_CHECKED
+#ifndef QUOR_STEPS
     // Where a double arrives from the instruction before, see handlers/arithmetic.inc.
 #define TAKES(name, end) \
     nullptr, nullptr, nullptr, &&name##RA##end##Number, &&name##AR##end##Number, &&name##AI##end##Number
