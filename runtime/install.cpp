@@ -154,6 +154,8 @@ bool wake(Agent& agent, const std::vector<LazyGlobal>& globals) {
     return waits;
 }
 
+void define_lazy_globals(Agent& agent, const ScriptSource& script);
+
 /// Runs the scripts that wait for the global whose getter or setter runs.
 ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
     const quor::Object function = agent.running_function();
@@ -162,8 +164,12 @@ ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
     for (const Extension& extension : host_data(agent).extensions) {
         for (const ScriptSource* script = extension.scripts; script && !script->name.empty(); ++script) {
             const std::vector<LazyGlobal> globals = globals_of(*script);
-            if (std::ranges::count(globals, name, &LazyGlobal::name) && wake(agent, globals))
-                TRY(run_script(agent, extension, *script, gc));
+            if (!std::ranges::count(globals, name, &LazyGlobal::name) || !wake(agent, globals)) continue;
+            if (run_script(agent, extension, *script, gc)
+                    .threw()) {  // too deep in the stack, say: the next time it may work
+                define_lazy_globals(agent, *script);
+                return quor::Threw{};
+            }
         }
     }
     return quor::to_key(agent.heap, name);
@@ -186,9 +192,16 @@ void define_lazy_globals(Agent& agent, const ScriptSource& script) {
             return quor::create_builtin_function(agent, code, length, key.value(), key.value());
         };
         const quor::AccessorHeapData accessor{function(get_lazy, 0), function(set_lazy, 1), true};
-        quor::add_property(agent, quor::Index<quor::ObjectRecord>(agent.realm().global_object), key,
-                           Value(agent.heap.make(accessor).word()),
-                           quor::Configurable | quor::IsAccessor | (global.mark == '+' ? quor::Enumerable : 0));
+        const Value value(agent.heap.make(accessor).word());
+        const auto attributes = static_cast<std::uint8_t>(quor::Configurable | quor::IsAccessor |
+                                                          (global.mark == '+' ? quor::Enumerable : 0));
+        const quor::Index<quor::ObjectRecord> object(agent.realm().global_object);
+        if (const auto position = quor::position_of(agent.heap, agent.heap[object].shape, key)) {
+            quor::set_attributes(agent, object, *position, attributes);
+            quor::set_slot(agent, object, *position, value);
+        } else {
+            quor::add_property(agent, object, key, value, attributes);
+        }
     }
 }
 

@@ -27,7 +27,7 @@ int map_code(dl_phdr_info* program, std::size_t, void*) {
 
 void take_memory_in_pieces() {
     constexpr std::uintptr_t page = 4 << 10;
-    constexpr std::size_t needed_at_once = 512 << 10;  // by any script
+    constexpr std::size_t needed_at_once = 640 << 10;  // by any script
     mallopt(M_TOP_PAD, 4 << 20);                       // large enough for huge pages
     mallopt(M_TRIM_THRESHOLD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, 4 << 20);

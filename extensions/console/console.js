@@ -1,7 +1,6 @@
 // `console` and the blocking dialogues. Everything that decides how a value looks is here; the ops only write text.
 
 const ops = __quillmere__;
-const { converters: { any, boolean, DOMString }, createSequenceConverter } = webidl;
 
 const reset = "\x1b[0m", red = "\x1b[31m", yellow = "\x1b[33m", blue = "\x1b[34m", cyan = "\x1b[36m";
 
@@ -148,8 +147,10 @@ function createTable(data, headers) {
 
 // --- The console
 
-const convertProperties = createSequenceConverter(DOMString);
-const readLabel = (label, method) => DOMString(label, `console.${method}`, "Argument 1");
+const readLabel = (label, method) =>
+    typeof label === "string" ? label : webidl.converters.DOMString(label, `console.${method}`, "Argument 1");
+const readNames = names =>
+    webidl.createSequenceConverter(webidl.converters.DOMString)(names, "console.table", "Argument 2");
 const isMissing = answer => answer.includes("does not exist");
 
 const console = {
@@ -159,7 +160,7 @@ const console = {
     warn(...args) { printError(yellow, formatArgs(args)); },
     error(...args) { printError(red, formatArgs(args)); },
     assert(condition, ...args) {
-        if (boolean(condition)) return;
+        if (condition) return;
         let message = "Assertion failed";
         if (typeof args[0] === "string") {
             message = formatArgs([`${message}: ${args[0]}`, ...args.slice(1)]);
@@ -181,15 +182,13 @@ const console = {
     },
     groupCollapsed(...args) { console.group(...args); },
     groupEnd() { ops.group_end(); },
-    table(tabularData, properties) {
-        const data = any(tabularData);
-        const headers =
-            properties === undefined ? undefined : convertProperties(properties, "console.table", "Argument 2");
+    table(data, properties) {
+        const headers = properties === undefined ? undefined : readNames(properties);
         if (typeof data !== "object" || data === null) return console.log(data);
         if (Array.isArray(data)) return console.log(createTable(data, headers));
         console.log(createTable(Object.entries(data).map(([Key, Value]) => ({ Key, Value }))));
     },
-    dir(obj, _options) { console.log(formatValue(any(obj))); },
+    dir(obj, _options) { console.log(formatValue(obj)); },
     dirxml(...args) { console.log(...args); },
     time(label = "default") {
         const warning = ops.time_start(readLabel(label, "time"));

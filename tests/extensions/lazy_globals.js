@@ -1,3 +1,10 @@
+// A script that fails since it is first needed where the stack ends runs again later.
+let failed = 0;
+(function fall() {
+    try { fall(); } catch { try { URL; } catch { ++failed; } }
+})();
+if (failed === 0 || new URL("http://a/b").pathname !== "/b") throw new Error("URL is lost");
+
 // Touching the globals whose scripts run late brings no further names, and changes neither attributes nor order.
 const state = () => JSON.stringify(Object.getOwnPropertyNames(globalThis).map(name => [name, Object.keys(globalThis).includes(name)]));
 const before = state();
