@@ -43,7 +43,8 @@ TEST_F(Compiler, WritesShortCodeForWhatRunsMost) {
         {"function f(n) { return n < 2 ? n : f(n - 1) }",
          "JumpIfNotLessInteger ReturnRegister GetGlobal SubtractRI CallFunction Return"},
         {"function f(a, n) { let s = 0; for (let i = 0; i < n; i++) s += a[i] * 2; return s }",
-         "LoadIntegerTo LoadIntegerTo Jump GetElement MultiplyAIPassing AddRA IncrementLocal JumpIfLess ReturnRegister"},
+         "LoadIntegerTo LoadIntegerTo Jump GetElement MultiplyAIPassing AddRA IncrementLocal JumpIfLess "
+         "ReturnRegister"},
         {"function f(o, x) { o.a = o.b - x.c; o.d += 1; if (o.e === null) o.g() }",
          "GetNamed GetNamed SubtractRA PutNamed GetNamed AddAI PutNamed GetNamed JumpIfNotNull Move GetMethod "
          "CallRegisters ReturnUndefined"},
