@@ -89,6 +89,7 @@ std::string_view Parser::parse_jsx_name() {
     const char* start = source_.text.c_str() + position();
     const char* end = start;
     while (belongs(*end)) ++end;
+    if (end == start) return unexpected("a name without escape sequences"), std::string_view();
     lexer_.current.span.end = position() + static_cast<std::uint32_t>(end - start);
     lexer_.go_to(lexer_.current.span.end);
     next();

@@ -180,6 +180,7 @@ Pattern* Parser::to_pattern_element(Expression* expression, Leaf leaf) {
     if (expression->kind != Kind::Assign || expression->parenthesised) return to_pattern(expression, leaf);
     const Assign& assign = expression->as<Assign>();
     if (assign.op != Operator::None) return fail(expression->span, "Expected `=` before a default value");
+    if (assign.target->kind == Kind::Call) check_simple_target(assign.target, false);
     // The target of an assignment is a pattern already; a declaration wants its names as bindings.
     Pattern* target = leaf == Leaf::Binding ? to_binding(assign.target) : assign.target;
     auto* result =

@@ -98,6 +98,7 @@ TEST(Parser, RefusesWithAMessageThatHelps) {
              {"a?.b = c", "This cannot be assigned to"},
              {"++a++", "This cannot be assigned to"},
              {"({a}) = 1", "This cannot be assigned to"},
+             {"[a() = 1] = b", "This cannot be assigned to"},
              {"[a, ...b, c] = d", "The rest element must be the last one"},
              {"[...a,] = b", "The rest element must be the last one"},
              {"({a = 1})", "Expected `:` between name and value"},

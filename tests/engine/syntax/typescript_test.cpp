@@ -123,7 +123,7 @@ TEST(Jsx, BecomesCalls) {
          "import {\"jsx\" as _jsx·} from \"x/jsx-runtime\";\n_jsx·(T, {\"extends\": 1});\n(a) => a;\n(a) => a;"},
     };
     expect_lowered(table, true);
-    for (const char* wrong : {"<a>", "<a></b>", "<a b=1/>", "<a>{...b}</a>", "<a>}</a>"}) {
+    for (const char* wrong : {"<a>", "<a></b>", "<a b=1/>", "<a>{...b}</a>", "<a>}</a>", "<a \\u{62} />"}) {
         EXPECT_FALSE(parsed(wrong, true)->diagnostics.empty()) << wrong;
     }
 }
