@@ -1,6 +1,7 @@
 // Names that are looked up while the code runs: globals, and whatever a `with` or a sloppy direct eval may bind.
 
 #include "engine/bytecode/operations.h"
+#include "engine/execution/module.h"
 
 namespace quor {
 
@@ -152,7 +153,15 @@ Threw throw_uninitialised_name(Agent& agent) {
     const auto instruction = static_cast<std::uint32_t>(frame.ip - 1 - frame.code->instructions.data());
     const syntax::Span span = frame.code->position_of(instruction);
     const SourceCodeHeapData& source = agent.heap[agent.heap[code_of(agent.heap, frame.registers[-1])].source];
-    const std::string_view name = std::string_view(source.parsed->text).substr(span.start, span.end - span.start);
+    std::string_view name = std::string_view(source.parsed->text).substr(span.start, span.end - span.start);
+    name.remove_prefix(name.rfind('.') + 1);  // of a namespace
+    const ModuleIndex module = running_module(agent);
+    const Instruction& read = frame.code->instructions[instruction];
+    if (static_cast<Op>(read.opcode) == Op::GetImport ||
+        (module && agent.heap[module].environment == environment_at(agent.heap, frame.environment, read.b))) {
+        return agent.throw_error(ErrorType::ReferenceError,
+                                 "attempted to access uninitialized binding " + std::string(name));
+    }
     return throw_uninitialised(agent, to_key(agent.heap, name));
 }
 

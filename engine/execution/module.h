@@ -110,6 +110,8 @@ struct ResolvedBinding {
 ResolvedBinding ResolveExport(const Agent& agent, ModuleIndex module, std::string_view name);
 /// 16.2.1.10 GetModuleNamespace
 Object GetModuleNamespace(Agent& agent, ModuleIndex module);
+/// What a namespace says of one of its names; null: it has none.
+const NamespaceHeapData::Export* find_export(const Agent& agent, Object name_space, PropertyKey key);
 
 // --- Running
 

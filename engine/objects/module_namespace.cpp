@@ -6,21 +6,17 @@
 
 namespace quor {
 
-namespace {
-
-const NamespaceHeapData::Export* find(const Agent& agent, Object name_space, PropertyKey key) {
+const NamespaceHeapData::Export* find_export(const Agent& agent, Object name_space, PropertyKey key) {
     const auto& exports = agent.heap[Index<NamespaceHeapData>(name_space)].exports;
     const auto found = std::ranges::find(exports, key, &NamespaceHeapData::Export::name);
     return found == exports.end() ? nullptr : &*found;
-}
-
 }
 
 ThrowOr<std::optional<PropertyDescriptor>> namespace_get_own_property(Agent& agent, Object name_space,
                                                                       PropertyKey key) {
     if (key == PropertyKey(WellKnownSymbol::ToStringTag))
         return std::optional(PropertyDescriptor::data(String("Module"), 0));
-    const NamespaceHeapData::Export* const found = find(agent, name_space, key);
+    const NamespaceHeapData::Export* const found = find_export(agent, name_space, key);
     if (!found) return std::optional<PropertyDescriptor>();
     const SourceTextModuleRecord& module = agent.heap[found->module];
     Value value = module.name_space;
@@ -33,7 +29,7 @@ ThrowOr<std::optional<PropertyDescriptor>> namespace_get_own_property(Agent& age
 }
 
 bool namespace_has_property(const Agent& agent, Object name_space, PropertyKey key) {
-    return key == PropertyKey(WellKnownSymbol::ToStringTag) || find(agent, name_space, key);
+    return key == PropertyKey(WellKnownSymbol::ToStringTag) || find_export(agent, name_space, key);
 }
 
 std::vector<PropertyKey> namespace_keys(const Agent& agent, Object name_space) {

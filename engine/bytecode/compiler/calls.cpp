@@ -40,6 +40,7 @@ bool Compiler::callee(const Expression& node, Register base) {
             const Member& member = node.as<Member>();
             if (member.object->kind == Kind::Super) break;
             build(*member.object, base + 1);
+            if (read_export(member)) return move_result(base), true;
             short_circuit(node, base + 1);
             at(node);
             const std::uint32_t name = constant(key(member.name));

@@ -246,6 +246,9 @@ private:
         std::uint32_t name = 0;                  // Named: the key's constant
     };
     Place place(const tree::Expression& node, const tree::Expression* later = nullptr);
+    void read_import(const tree::Identifier& name);
+    /// `a.b` where `a` is the namespace of another module; false: it is anything else.
+    bool read_export(const tree::Member& node);
     void super_place(Place& place, const tree::Super& node);
     void super_base(Place& place, const tree::Super& node);
     void get(const Place& place);  // to the result register

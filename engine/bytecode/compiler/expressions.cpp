@@ -114,6 +114,8 @@ void Compiler::value(const Expression& node) {
             return value(*expressions.back());
         }
         case Kind::Member:
+            if (read_export(node.as<Member>())) return;
+            return get(place(node));
         case Kind::Index:
         case Kind::PrivateMember: return get(place(node));
         case Kind::Call: return call(node.as<Call>());

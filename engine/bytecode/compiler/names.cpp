@@ -52,8 +52,8 @@ void Compiler::read(const Identifier& name, bool or_undefined) {
     } else if (symbol.home != Home::Stack && name.tdz != Identifier::Never) {
         // Of all imports only a namespace is there from the start: a plain constant.
         at(name);
-        return emit(symbol.kind == SymbolKind::Import ? Op::GetImport : Op::GetScopedChecked, nowhere,
-                    parsed_.hops(name), slot_of(symbol));
+        if (symbol.kind == SymbolKind::Import) return read_import(name);
+        return emit(Op::GetScopedChecked, nowhere, parsed_.hops(name), slot_of(symbol));
     } else {
         read_symbol(name.scope, name.symbol);
     }
