@@ -34,14 +34,13 @@ using Clock = std::chrono::steady_clock;
 class TestHost final : public HostHooks {
 public:
     void enqueue_job(Agent&, Job job) override { jobs_.push_back(job); }
-    std::uint64_t enqueue_timeout_job(Agent&, Job job, double milliseconds) override {
+    TimeKey enqueue_timeout_job(Agent&, Job job, double milliseconds) override {
         const auto time = std::chrono::duration<double, std::milli>(milliseconds);
-        timeouts_.emplace(Clock::now() + std::chrono::ceil<Clock::duration>(time), std::pair(++last_timeout_, job));
-        return last_timeout_;
+        const TimeKey key{Clock::now() + std::chrono::ceil<Clock::duration>(time), ++last_timeout_};
+        timeouts_.emplace(key, job);
+        return key;
     }
-    void cancel_timeout_job(std::uint64_t key) override {
-        std::erase_if(timeouts_, [&](const auto& entry) { return entry.second.first == key; });
-    }
+    void cancel_timeout_job(TimeKey key) override { timeouts_.erase(key); }
     ThrowOr<ModuleIndex> load_imported_module(Agent& agent, ModuleIndex referrer,
                                               const ModuleRequest& request) override {
         const std::filesystem::path importer = referrer ? module_name(agent, referrer) : main_file;
@@ -68,7 +67,7 @@ public:
     }
     void for_each_handle(HandleVisitor& visitor) override {
         for (Job& job : jobs_) job.for_each_handle(visitor);
-        for (auto& [time, entry] : timeouts_) entry.second.for_each_handle(visitor);
+        for (auto& [key, job] : timeouts_) job.for_each_handle(visitor);
         for (auto& [path, module] : modules_) visitor(module);
     }
 
@@ -96,13 +95,13 @@ private:
             std::unique_lock lock(mutex_);
             for (auto& work : std::exchange(posted_, {})) work(agent);
             // Also while promises keep the jobs coming: the suite waits in loops of them.
-            while (!timeouts_.empty() && timeouts_.begin()->first <= Clock::now()) {
-                jobs_.push_back(timeouts_.begin()->second.second);
+            while (!timeouts_.empty() && timeouts_.begin()->first.time <= Clock::now()) {
+                jobs_.push_back(timeouts_.begin()->second);
                 timeouts_.erase(timeouts_.begin());
             }
             if (!jobs_.empty()) return true;
             if (!timeouts_.empty()) {
-                wake_.wait_until(lock, timeouts_.begin()->first, [&] { return !posted_.empty(); });
+                wake_.wait_until(lock, timeouts_.begin()->first.time, [&] { return !posted_.empty(); });
             } else if (waits_for_others) {
                 wake_.wait(lock, [&] { return !posted_.empty(); });
             } else {
@@ -112,7 +111,7 @@ private:
     }
 
     std::deque<Job> jobs_;
-    std::multimap<Clock::time_point, std::pair<std::uint64_t, Job>> timeouts_;
+    std::map<TimeKey, Job> timeouts_;
     std::uint64_t last_timeout_ = 0;
     std::mutex mutex_;
     std::condition_variable wake_;

@@ -6,19 +6,14 @@
 #include <map>
 #include <optional>
 
-#include "engine/execution/job.h"
+#include "engine/execution/host_hooks.h"
 #include "runtime/io/channel.h"
 
 namespace quillmere {
 
 using Clock = std::chrono::steady_clock;
 
-/// When an entry of a TimeQueue is due, and its number among all.
-struct TimeKey {
-    Clock::time_point time;
-    std::uint64_t number = 0;
-    auto operator<=>(const TimeKey&) const = default;
-};
+using quor::TimeKey;
 
 /// Entries by the time when they are due; those of the same time in the order in which they came.
 template <class Entry>

@@ -59,13 +59,9 @@ void HostData::settle_op(OpId op, const std::function<ThrowOr<>(Agent&)>& outcom
 
 // --- Jobs and promises
 
-std::uint64_t HostData::enqueue_timeout_job(Agent&, quor::Job job, double milliseconds) {
+TimeKey HostData::enqueue_timeout_job(Agent&, quor::Job job, double milliseconds) {
     const auto delay = std::chrono::duration<double, std::milli>(std::min(milliseconds, 1e12));
-    return loop.timeout_jobs.add(Clock::now() + std::chrono::ceil<Clock::duration>(delay), job).number;
-}
-
-void HostData::cancel_timeout_job(std::uint64_t key) {
-    std::erase_if(loop.timeout_jobs.entries(), [&](const auto& entry) { return entry.first.number == key; });
+    return loop.timeout_jobs.add(Clock::now() + std::chrono::ceil<Clock::duration>(delay), job);
 }
 
 namespace {

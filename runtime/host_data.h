@@ -8,7 +8,6 @@
 #include <variant>
 #include <vector>
 
-#include "engine/execution/host_hooks.h"
 #include "engine/execution/module.h"
 #include "runtime/event_loop.h"
 #include "runtime/extension.h"
@@ -97,8 +96,8 @@ public:
 
     // --- What the engine asks for
     void enqueue_job(Agent&, quor::Job job) override { loop.jobs.push(job); }
-    std::uint64_t enqueue_timeout_job(Agent&, quor::Job job, double milliseconds) override;
-    void cancel_timeout_job(std::uint64_t key) override;
+    TimeKey enqueue_timeout_job(Agent&, quor::Job job, double milliseconds) override;
+    void cancel_timeout_job(TimeKey key) override { loop.timeout_jobs.remove(key); }
     void promise_rejection_tracker(Agent&, quor::Object promise, Rejection operation) override;
     ThrowOr<quor::ModuleIndex> load_imported_module(Agent&, quor::ModuleIndex referrer,
                                                     const quor::ModuleRequest& request) override;

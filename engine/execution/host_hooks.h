@@ -1,5 +1,6 @@
 #pragma once
 
+#include <chrono>
 #include <functional>
 
 #include "engine/execution/job.h"
@@ -8,6 +9,13 @@
 namespace quor {
 
 struct ModuleRequest;
+
+/// When something is due, and its number among all.
+struct TimeKey {
+    std::chrono::steady_clock::time_point time;
+    std::uint64_t number = 0;
+    auto operator<=>(const TimeKey&) const = default;
+};
 
 /// What the engine asks of the program around it. The runtime implements it; quor-run has a small one.
 class HostHooks {
@@ -19,8 +27,8 @@ public:
     /// HostEnqueuePromiseJob and its like: the job runs when the running script has ended, in order.
     virtual void enqueue_job(Agent& agent, Job job) = 0;
     /// A job that runs after `milliseconds`, and keeps the program alive until then. Answers a key to cancel it.
-    virtual std::uint64_t enqueue_timeout_job(Agent& agent, Job job, double milliseconds) = 0;
-    virtual void cancel_timeout_job(std::uint64_t key) = 0;
+    virtual TimeKey enqueue_timeout_job(Agent& agent, Job job, double milliseconds) = 0;
+    virtual void cancel_timeout_job(TimeKey key) = 0;
     enum class Rejection { Reject, Handle };
     /// HostPromiseRejectionTracker
     virtual void promise_rejection_tracker(Agent&, Object, Rejection) {}

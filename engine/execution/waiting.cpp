@@ -1,5 +1,6 @@
 #include "engine/execution/waiting.h"
 
+#include <algorithm>
 #include <condition_variable>
 #include <deque>
 #include <mutex>
@@ -28,7 +29,9 @@ struct Waiters {
     void remove(const std::byte* element, const std::shared_ptr<Waiter>& waiter) {
         const auto list = lists.find(element);
         if (list == lists.end()) return;
-        std::erase(list->second, waiter);
+        // Most leave in the order of their coming.
+        const auto place = std::ranges::find(list->second, waiter);
+        if (place != list->second.end()) list->second.erase(place);
         if (list->second.empty()) lists.erase(list);
     }
 };
@@ -54,7 +57,7 @@ struct AsyncWait {
     Global<Object> promise;
     std::shared_ptr<Waiter> waiter;
     const std::byte* element;
-    std::optional<std::uint64_t> timeout;
+    std::optional<TimeKey> timeout;
 };
 thread_local std::unordered_map<std::uint32_t, AsyncWait> async_waits;
 thread_local std::uint32_t last_wait = 0;

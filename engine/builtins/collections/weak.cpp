@@ -211,11 +211,14 @@ ThrowOr<void> clean_up_registry(Agent& agent, Object registry, Gc gc) {
         return agent.heap.edit(Index<FinalizationRegistryHeapData>(*object));
     };
     record().queued = false;
-    while (!record().pending.empty()) {
-        const Value held = record().pending.front();
-        record().pending.erase(record().pending.begin());
-        TRY(Call(agent, record().callback, undefined, {held}, gc));
+    bool threw = false;
+    std::ptrdiff_t done = 0;
+    while (!threw && done < std::ssize(record().pending)) {
+        const Value held = record().pending[static_cast<std::size_t>(done++)];
+        threw = Call(agent, record().callback, undefined, {held}, gc).threw();
     }
+    record().pending.erase(record().pending.begin(), record().pending.begin() + done);
+    if (threw) return Threw{};
     return {};
 }
 
