@@ -2,6 +2,9 @@
 
 // The records of Map, Set, the weak collections and their iterators. engine/builtins/collections/ knows what they do.
 
+#include <optional>
+#include <unordered_map>
+
 #include "engine/objects/object.h"
 
 namespace quor {
@@ -118,11 +121,13 @@ struct WeakRefHeapData {
 };
 struct FinalizationRegistryHeapData {
     struct Cell {
-        Value target, held, token;  // target and token are weak
+        Value target, held, token;  // target and token are weak; all word 0: unregistered
     };
     Index<ObjectRecord> backing_object;
     Value callback;
     std::vector<Cell> cells;
+    /// Where the cells of a token stand. Made by the first unregister() after a collection.
+    std::optional<std::unordered_multimap<std::uint64_t, std::size_t>> by_token;
     std::vector<Value> pending;  // held values whose target is gone: a clean-up job is queued
     bool queued = false;
 

@@ -12,8 +12,8 @@ public:
     std::vector<Job> jobs;
 
     void enqueue_job(Agent&, Job job) override { jobs.push_back(job); }
-    std::uint64_t enqueue_timeout_job(Agent&, Job, double) override { return 0; }
-    void cancel_timeout_job(std::uint64_t) override {}
+    TimeKey enqueue_timeout_job(Agent&, Job, double) override { return {}; }
+    void cancel_timeout_job(TimeKey) override {}
     ThrowOr<Index<SourceTextModuleRecord>> load_imported_module(Agent&, Index<SourceTextModuleRecord>,
                                                                 const ModuleRequest&) override {
         return Threw{};

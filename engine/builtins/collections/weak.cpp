@@ -140,6 +140,7 @@ ThrowOr<> register_target(Agent& agent, Value this_value, Arguments arguments, G
     if (!token.is_undefined() && !CanBeHeldWeakly(agent.heap, token)) {
         return agent.throw_type_error("unregisterToken must be undefined, object, or a symbol");
     }
+    if (registry.by_token && !token.is_undefined()) registry.by_token->emplace(token.bits(), registry.cells.size());
     registry.cells.push_back({arguments[0], arguments[1], token.is_undefined() ? Value() : token});
     return undefined;
 }
@@ -150,7 +151,18 @@ ThrowOr<> unregister(Agent& agent, Value this_value, Arguments arguments, Gc) {
     const Value token = arguments[0];
     if (!CanBeHeldWeakly(agent.heap, token))
         return agent.throw_type_error("unregisterToken must be undefined, object, or a symbol");
-    return boolean(std::erase_if(registry.cells, [&](const auto& cell) { return cell.token == token; }) > 0);
+    auto& places = registry.by_token;
+    if (!places) {
+        places.emplace();
+        for (std::size_t i = 0; i < registry.cells.size(); ++i) {
+            if (registry.cells[i].token) places->emplace(registry.cells[i].token.bits(), i);
+        }
+    }
+    const auto [first, last] = places->equal_range(token.bits());
+    const bool found = first != last;
+    for (auto place = first; place != last; ++place) registry.cells[place->second] = {};
+    places->erase(first, last);
+    return boolean(found);
 }
 
 constexpr BuiltinProperty weak_map_properties[] = {
@@ -189,19 +201,28 @@ Threw throw_invalid_weak_key(Agent& agent, Value value) {
     return agent.throw_type_error(display_text(agent, value) + " is not a non-null object or unique symbol");
 }
 
+namespace {
+
+void enqueue_clean_up(Agent& agent, Value registry) {
+    agent.heap.edit(Index<FinalizationRegistryHeapData>(registry)).queued = true;
+    Job job;
+    job.kind = Job::CleanUp;
+    job.target = registry;
+    agent.host.enqueue_job(agent, job);
+}
+
+}
+
 /// Held values whose targets are gone wait for a clean-up job.
 void FinalizationRegistryHeapData::after_collection(Agent& agent) {
+    by_token.reset();
     std::erase_if(cells, [&](const Cell& cell) {
-        if (!cell.target) pending.push_back(cell.held);
+        if (!cell.target && cell.held) pending.push_back(cell.held);
         return !cell.target;
     });
     if (pending.empty() || queued) return;
-    queued = true;
     const auto place = static_cast<std::uint32_t>(this - &agent.heap.edit(Index<FinalizationRegistryHeapData>(0)));
-    Job job;
-    job.kind = Job::CleanUp;
-    job.target = Value(Tag::FinalizationRegistry, place);
-    agent.host.enqueue_job(agent, job);
+    enqueue_clean_up(agent, Value(Tag::FinalizationRegistry, place));
 }
 
 /// 9.12 CleanupFinalizationRegistry
@@ -218,8 +239,9 @@ ThrowOr<void> clean_up_registry(Agent& agent, Object registry, Gc gc) {
         threw = Call(agent, record().callback, undefined, {held}, gc).threw();
     }
     record().pending.erase(record().pending.begin(), record().pending.begin() + done);
-    if (threw) return Threw{};
-    return {};
+    if (!threw) return {};
+    if (!record().pending.empty() && !record().queued) enqueue_clean_up(agent, *object);
+    return Threw{};
 }
 
 const BuiltinObject builtins::weak_map_prototype{Intrinsic::WeakMapPrototype, weak_map_properties};

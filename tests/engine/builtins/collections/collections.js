@@ -59,3 +59,19 @@ for (const wrong of [1, "text", Symbol.for("registered")]) {
 }
 equal(new WeakRef(key).deref() === key, true, "WeakRef");
 equal(walk(Map.groupBy([1, 2, 3, 4], n => n % 2 ? "odd" : "even").get("odd")), "1;3;", "groupBy");
+
+// A registry tells of what is gone, but for what was unregistered.
+const told = [], tokens = [{}, {}, {}];
+const registry = new FinalizationRegistry(held => told.push(held));
+for (let i = 0; i < 6; i++) registry.register({}, i, i === 5 ? undefined : tokens[i % 3]);
+equal([registry.unregister(tokens[0]), registry.unregister(tokens[0]), registry.unregister({})], "true,false,false", "unregister");
+registry.register({}, 6, tokens[0]);
+registry.register({}, 7, tokens[1]);
+equal(registry.unregister(tokens[1]), true, "unregister after register");
+(async () => {
+    for (let i = 0; i < 5; i++) {
+        $262.gc();
+        await null;
+    }
+    equal(told.sort(), "2,5,6", "what the registry told");
+})();
