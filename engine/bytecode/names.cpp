@@ -63,7 +63,7 @@ ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name,
         const EnvironmentKind kind = environment_kind(agent.heap, environment);
         if (kind == EnvironmentKind::Plain) continue;
         if (kind == EnvironmentKind::With) {
-            if (!TRY(with_has(agent, Object(slots[1]), name, gc))) continue;
+            if (name == PropertyKey("this") || !TRY(with_has(agent, Object(slots[1]), name, gc))) continue;
             return Binding{.kind = Binding::Property, .with = true, .object = Object(agent.heap.slots[environment][1])};
         }
         if (name_text.empty()) {
@@ -169,6 +169,7 @@ Threw throw_assigned_too_early(Agent& agent, PropertyKey name) {
     return throw_reference_error(agent, "Identifier '", name, "' has not been initialized.");
 }
 Threw throw_uninitialised(Agent& agent, PropertyKey name) {
+    if (name == PropertyKey("this")) return agent.throw_error(ErrorType::ReferenceError, "Uninitialized this binding");
     return throw_reference_error(agent, "Could not get value of binding '", name, "': binding is uninitialized.");
 }
 void throw_constant_assignment(Agent& agent, PropertyKey name) {
@@ -283,6 +284,16 @@ ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value 
     const Scoped kept(agent, value);
     const Binding binding = TRY(find_binding(agent, environment, name, gc));
     return write_binding(agent, binding, name, *kept, strict, gc);
+}
+
+/// 9.1.1.3.1 BindThisValue, for a constructor that has handed `this` to a direct eval.
+ThrowOr<void> bind_this(Agent& agent, Value value, Gc gc) {
+    const Scoped kept(agent, value);
+    const Binding binding = TRY(find_binding(agent, agent.frame->environment, "this", gc));
+    Value& place = place_of(agent, binding);
+    if (place) return throw_super_called_twice(agent), Threw{};
+    place = *kept;
+    return {};
 }
 
 ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Gc gc) {

@@ -187,6 +187,7 @@ void throw_constant_error(Agent& agent, ErrorType type, Value message);
 ThrowOr<void> declare_names(Agent& agent, Gc gc);
 ThrowOr<void> declare_function(Agent& agent, PropertyKey name, Value function, Gc gc);
 ThrowOr<void> declare_var(Agent& agent, PropertyKey name, Gc gc);
+ThrowOr<void> bind_this(Agent& agent, Value value, Gc gc);
 ThrowOr<> direct_eval(Agent& agent, Value* base, std::uint32_t count, bool strict, Gc gc);
 ThrowOr<> direct_eval_spread(Agent& agent, Value* base, bool strict, Gc gc);
 

@@ -175,10 +175,7 @@ void Compiler::super_call(const Call& node, bool wants_value) {
     store_result(object);
     at(node);
     if (super.dynamic) {
-        emit_wide(Op::GetNameOrUndefined, 0, text_constant(name_this));
-        emit(Op::ThrowIfInitialised);
-        emit(Op::Load, object);
-        emit_wide(Op::PutName, 1, text_constant(name_this));
+        emit(Op::BindThis);
     } else if (home.this_symbol) {
         read_symbol(super.scope, home.this_symbol);
         emit(Op::ThrowIfInitialised);

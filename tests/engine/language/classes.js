@@ -52,6 +52,12 @@ refuses("TypeError", () => new (class extends Base { constructor() { super(); re
 refuses("ReferenceError", () => { class A extends A {} });
 refuses("TypeError", () => { class A { static f() { A = 1; } } A.f(); });
 
+// A direct eval may call super() for the constructor around it.
+class ByEval extends Base { constructor(times) { while (times--) eval("(() => super())()"); this.same = eval("this") === this; } }
+check(new ByEval(1).same, true);
+refuses("ReferenceError", () => new ByEval(0));
+refuses("ReferenceError", () => new ByEval(2));
+
 // The initialisers of fields don't see the constructor's parameters; anonymous functions take names.
 const a = "outer";
 class Fields { f = () => a; constructor(a) { this.a = a; } ["computed"] = class {}; static s = function () {}; }

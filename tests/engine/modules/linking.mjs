@@ -1,4 +1,10 @@
 // What a graph of modules does as a whole: order, failures that stay, ambiguous names, names that are not there yet.
+import * as self from "./linking.mjs";
+export function receiver() {
+    return this;
+}
+if (self.receiver() !== self || typeof self.log !== "undefined") throw new Error("a namespace and its functions");
+
 const log = [];
 globalThis.note = text => log.push(text);
 const outcome = async name => {
