@@ -5,7 +5,7 @@
 #include <gtest/gtest.h>
 
 #include <fstream>
-#include <thread>
+#include <latch>
 
 #include "runtime/async_op.h"
 
@@ -18,11 +18,11 @@ struct Log {
 };
 void record(Log& log, Text text) { log.text += text + ";"; }
 std::string shout(Text text) { return text + "!"; }
-constexpr std::chrono::milliseconds long_time(500);
+std::latch released(1), ended(2);
 Value read_later(Agent& agent, Text text) {
     return run_blocking(agent, [text]() -> Outcome<std::string> {
         if (text == "bad") return std::unexpected("no such text");
-        if (text == "slow") std::this_thread::sleep_for(long_time);
+        if (text == "stuck") released.wait(), ended.count_down();
         return "later " + text;
     });
 }
@@ -81,9 +81,8 @@ TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
 }
 
 TEST(AsyncOps, DoNotHoldUpAFailure) {
-    const auto start = std::chrono::steady_clock::now();
-    EXPECT_EQ(run("read_later('slow'); throw 'over'"), "over");
-    EXPECT_EQ(run("read_later('slow'); await null; throw 'over'"), "over");
-    EXPECT_LT(std::chrono::steady_clock::now() - start, long_time);
-    std::this_thread::sleep_for(long_time + std::chrono::milliseconds(50));  // their outcomes find nobody
+    EXPECT_EQ(run("read_later('stuck'); throw 'over'"), "over");
+    EXPECT_EQ(run("read_later('stuck'); await null; throw 'over'"), "over");
+    released.count_down();  // their outcomes find nobody
+    ended.wait();
 }
