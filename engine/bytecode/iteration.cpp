@@ -262,7 +262,12 @@ ThrowOr<> call_iterator(Agent& agent, Value* record, Resume how, Value value, Gc
         const ThrowOr<> found = GetMethod(agent, holder, name, gc);
         if (found.threw()) return state == from_sync ? ThrowOr<>(rejected(agent)) : found;
         method = found.take();
-        if (method.is_undefined()) return finished;
+        if (method.is_undefined()) {
+            if (how == Resume::Return || state != from_sync) return finished;
+            if (!close_iterator(agent, record[0], false, gc).threw())
+                (void)agent.throw_type_error("Iterator protocol violation: no throw method found");
+            return rejected(agent);
+        }
     }
     const ThrowOr<> answer = Call(agent, method, record[0], std::span<const Value>(&*argument, *argument ? 1 : 0), gc);
     if (state != from_sync) return answer;

@@ -115,15 +115,15 @@ void Compiler::call(const Call& node) {
     short_circuit(node, base);
     const auto count = static_cast<std::uint32_t>(node.arguments.size());
     if (wants_array(node.arguments)) {
-        if (!has_this) emit_wide(Op::LoadConstantTo, base + 1, constant(undefined));
+        if (!has_this || node.direct_eval) emit_wide(Op::LoadConstantTo, base + 1, constant(undefined));
         argument_array(node.arguments, base + 2);
         at(node);
         if (node.direct_eval) return emit(Op::DirectEvalSpread, base, is_strict());
         return emit(Op::CallSpread, base);
     }
     arguments(node.arguments, base + 2);
-    if (node.direct_eval) {
-        if (!has_this) emit_wide(Op::LoadConstantTo, base + 1, constant(undefined));
+    if (node.direct_eval) {  // `this` is undefined even when a `with` has the name
+        emit_wide(Op::LoadConstantTo, base + 1, constant(undefined));
         at(node);
         return emit(Op::DirectEvalCall, base, count, is_strict());
     }
