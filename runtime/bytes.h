@@ -24,6 +24,11 @@ struct Parameter<Bytes> : Parameter<Value> {
     Bytes get(Agent& agent, Arguments arguments, std::uint32_t at) { return bytes_of(agent, arguments[at]); }
 };
 
+/// A string of text that is valid UTF-8 for sure.
+inline ThrowOr<> to_string(Agent& agent, std::string_view text) {
+    if (text.size() > quor::max_string_bytes) return agent.throw_allocation_exception();
+    return quor::make_string(agent, text);
+}
 /// A Uint8Array with these bytes.
 inline ThrowOr<> to_byte_array(Agent& agent, std::string_view bytes) {
     return TRY(quor::from_bytes(agent, std::as_bytes(std::span(bytes))));

@@ -39,10 +39,20 @@ std::size_t valid_sequence(std::string_view bytes, std::size_t position, std::si
 
 /// The length of the valid UTF-8 that the bytes begin with; `skip` is the length of the invalid subpart behind it.
 std::size_t valid_length(std::string_view bytes, std::size_t& skip) {
+    const auto at = [&](std::size_t index) { return static_cast<unsigned char>(bytes[index]); };
+    const auto continues = [&](std::size_t index) { return (at(index) & 0xC0) == 0x80; };
     std::size_t position = 0;
     while (position < bytes.size()) {
-        if (static_cast<unsigned char>(bytes[position]) < 0x80) {
-            position += ascii_length(bytes.substr(position));
+        const unsigned lead = at(position);
+        // What most texts consist of goes without a call.
+        if (lead < 0x80) {
+            ++position;
+            if (position < bytes.size() && at(position) < 0x80) position += ascii_length(bytes.substr(position));
+        } else if (position + 3 <= bytes.size() && lead > 0xE0 && lead < 0xED && continues(position + 1) &&
+                   continues(position + 2)) {
+            position += 3;
+        } else if (position + 2 <= bytes.size() && lead >= 0xC2 && lead < 0xE0 && continues(position + 1)) {
+            position += 2;
         } else if (const std::size_t length = valid_sequence(bytes, position, skip)) {
             position += length;
         } else {

@@ -89,7 +89,7 @@ ThrowOr<> run_codec(Agent& agent, CodecTable& table, U32 id, Bytes input, Flag f
     const Output output = process(found->second.codec, input.text(), finish);
     const bool is_text = std::holds_alternative<TextDecoder>(found->second.codec);
     if (finish || output.invalid) table.codecs.erase(found);
-    const Value data = TRY(is_text ? to_value(agent, output.data) : to_byte_array(agent, output.data));
+    const Value data = TRY(is_text ? to_string(agent, output.data) : to_byte_array(agent, output.data));
     const Value result[] = {data, quor::boolean(output.invalid)};
     return quor::create_array(agent, result);
 }

@@ -84,11 +84,10 @@ ThrowOr<> decode_bytes(Agent& agent, std::string_view bytes, const Encoding& enc
     // Faster than through the decoder, which copies: most texts are valid UTF-8.
     if (encoding.decoder == Encoding::Utf8 && utf::is_valid_utf8(bytes)) {
         if (!options.ignore_bom && bytes.starts_with("\uFEFF")) bytes.remove_prefix(3);
-        if (bytes.size() > quor::max_string_bytes) return agent.throw_allocation_exception();
-        return quor::make_string(agent, bytes);
+        return to_string(agent, bytes);
     }
     std::string text;
-    if (TextDecoder(encoding, options).decode(bytes, true, text)) return to_value(agent, text);
+    if (TextDecoder(encoding, options).decode(bytes, true, text)) return to_string(agent, text);
     std::string name(encoding.name);
     for (char& character : name) character = static_cast<char>(std::toupper(static_cast<unsigned char>(character)));
     return agent.throw_type_error("The encoded data was not valid " + name);
