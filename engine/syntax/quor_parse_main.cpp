@@ -33,7 +33,8 @@ Line line_of(std::string_view text, std::size_t offset) {
 void time(const std::string& text, const ParseOptions& options, const char* file) {
     // Freed memory stays in the process: the rounds measure the parser, not how the kernel hands out pages.
     mallopt(M_TRIM_THRESHOLD, 1 << 30);
-    mallopt(M_MMAP_THRESHOLD, 1 << 30);
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);  // the most that is possible
+    parse(text, options);
     const std::clock_t start = std::clock();  // processor time: other programs do not disturb it
     double seconds = 0;
     int rounds = 0;
