@@ -370,6 +370,18 @@ TEST_F(Graph, LongChainsOfWeakEntries) {
     });
 }
 
+TEST_F(Graph, FractionsNeedNoMemory) {
+    agent.run_in_realm(realm, [&](Gc gc) {
+        constexpr std::string_view loops =
+            "function f(n) { let sum = 0.1; for (let y = 0; y < n; y++)"
+            " for (let x = 0; x < n; x++) sum = sum * 0.9999 + x / 3 - Math.sqrt(y + 0.5); return sum } f(3)";
+        MUST(evaluate_script(agent, loops, "", gc));
+        const std::int64_t before = agent.heap.used();
+        MUST(evaluate_script(agent, "f(300)", "", gc));
+        EXPECT_LT(agent.heap.used() - before, 20'000);
+    });
+}
+
 /// Holds an object across a call of script, once as it should and once not.
 bool bare_value_went_stale = false;
 ThrowOr<> careless(Agent& agent, Value, Arguments arguments, Gc gc) {
