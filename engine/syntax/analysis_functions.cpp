@@ -40,12 +40,13 @@ void Analyser::function(Function& function) {
     if (function.self)
         function.self_symbol = declare(function.self->name, SymbolKind::FunctionSelf, function.self->span);
     parameters(function);
-    // Closures and evals in default values see the parameters, not the variables of the body.
+    // Default values see the parameters, not the variables of the body: what closures and evals in them do later, and
+    // what is looked up by name.
     const auto seen_by_closure = [&](SymbolId symbol) {
         return symbols_[symbol].kind == SymbolKind::Parameter && symbols_[symbol].home == Home::Environment;
     };
     const bool separate_body = function.parameter_expressions &&
-                               (scopes_[scope_].direct_eval ||
+                               (dynamic_scopes_ > 0 || options_.eval.direct || scopes_[scope_].direct_eval ||
                                 std::any_of(declared_.begin() + outside.declared, declared_.end(), seen_by_closure));
     if (separate_body) {
         scopes_[scope_].kind = ScopeKind::Parameters;

@@ -34,6 +34,8 @@ const results = [
     const { kind } = 1, { ["kind"]: again } = 1; return kind + again + (1).kind; }, "objectobjectnumber"],
   [() => { class A extends null {} return Object.getPrototypeOf(new A()) === A.prototype; }, true],
   [() => { const parts = Array.from({ length: 2500 }, (_, i) => "${f(" + i + ")}"); return new Function("f", "return `" + parts.join("-") + "`")((x) => x).length; }, 11389],
+  [() => { const name = "outer"; return (function (a = name, b = () => name) { var name = 1; eval(""); return a + b() + name; })(); }, "outerouter1"],
+  [() => { const name = "outer"; with ({}) return (function (a = name) { let name = 1; with ({}) return a + name; })(); }, "outer1"],
   [() => { let [a, , b = a, ...c] = "xyzuv"; [a, b] = [b, a]; return a + b + c.length; }, "zx2"],
 ];
 
