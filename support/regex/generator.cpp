@@ -190,7 +190,8 @@ std::uint32_t Generator::add(Instruction instruction) {
 
 std::uint32_t Generator::add_choice(bool target_first, const Next& next, const Next& target, std::uint32_t to) {
     Instruction choice = {.op = target_first ? Op::ChooseTarget : Op::Choose, .operand = to};
-    if (!backward_) {
+    constexpr std::size_t enough_tables = 1000;  // without one a choice is only slower
+    if (!backward_ && code_->tables.size() < enough_tables) {
         Table allowed;
         for (std::size_t i = 0; i < allowed.size(); ++i) {
             allowed[i] = (next[i] ? can_continue : 0) | (target[i] ? can_jump : 0);

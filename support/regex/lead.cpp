@@ -66,6 +66,8 @@ Lead Generator::lead_of(const Node& node) const {
     Lead lead = {.passed = everything};
     switch (node.kind) {
         case Node::Kind::Character:
+            if (node.character < 0x80) return {.consumed = Next().set(node.character)};
+            [[fallthrough]];
         case Node::Kind::Set: return {.consumed = bytes_of(characters_of(node))};
         case Node::Kind::Sequence:
             for (const Node& child : node.children) {

@@ -74,32 +74,15 @@ Node Parser::parse_disjunction() {
         fail("Too many nested groups");
         return {};
     }
-    Node disjunction = {.kind = Node::Kind::Alternatives};
-    std::optional<CodePoints> characters;  // the last alternatives, as long as each is one character
-    const auto add_characters = [&] {
-        if (characters) disjunction.children.push_back(one_of(std::move(*characters)));
-        characters.reset();
-    };
+    std::vector<Node> alternatives;
     alternatives_.emplace_back(disjunctions_++, 0);
     do {
-        Node alternative = parse_alternative();
+        alternatives.push_back(parse_alternative());
         ++alternatives_.back().second;
-        if (alternative.kind == Node::Kind::Character) {
-            if (!characters) characters.emplace();
-            characters->add(alternative.character);
-        } else if (alternative.kind == Node::Kind::Set) {
-            if (!characters) characters.emplace();
-            characters->add(tree_.sets[alternative.index]);
-        } else {
-            add_characters();
-            disjunction.children.push_back(std::move(alternative));
-        }
     } while (take('|'));
-    add_characters();
     alternatives_.pop_back();
     --depth_;
-    if (disjunction.children.size() > 1) return disjunction;
-    return std::move(disjunction.children[0]);
+    return any_of(std::move(alternatives), 0);
 }
 
 Node Parser::parse_alternative() {
@@ -274,6 +257,11 @@ Node Parser::set(CodePoints points) {
     const auto index = static_cast<std::uint32_t>(known - tree_.sets.begin());
     if (known == tree_.sets.end()) tree_.sets.push_back(std::move(points));
     return {.kind = Node::Kind::Set, .index = index};
+}
+
+CodePoints Parser::points_of(const Node& node) const {
+    if (node.kind == Node::Kind::Set) return tree_.sets[node.index];
+    return {{node.character, node.character}};
 }
 
 Node Parser::simple(Node::Kind kind, bool negative) {

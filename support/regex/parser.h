@@ -43,7 +43,14 @@ private:
     bool parse_braces(std::uint32_t& min, std::uint32_t& max);
     Node character(char32_t character);
     Node set(CodePoints points);
+    CodePoints points_of(const Node& node) const;
     Node simple(Node::Kind kind, bool negative = false);
+
+    // alternatives.cpp
+    Node any_of(std::vector<Node> alternatives, int depth);
+    std::vector<Node> share_beginnings(std::vector<Node> alternatives, int depth);
+    Node join(std::vector<std::vector<Node>> group, int depth);
+    bool can_be_shared(const Node& part) const;
 
     // escapes.cpp
     Node parse_atom_escape();

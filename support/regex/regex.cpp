@@ -69,9 +69,9 @@ std::size_t Program::capture_count() const { return code_->captures; }
 
 const std::vector<GroupName>& Program::names() const { return code_->names; }
 
+/// What only makes matching faster doesn't count.
 std::size_t Program::size_in_bytes() const {
-    std::size_t size = sizeof(Code) + code_->instructions.size() * (sizeof(Instruction) + sizeof(Place)) +
-                       code_->tables.size() * sizeof(Table) + code_->masks.size() * 8 + code_->prefix.size();
+    std::size_t size = code_->instructions.size() * sizeof(Instruction) + code_->masks.size() * 8;
     for (const auto& ranges : code_->sets) size += sizeof(ranges) + ranges.size() * sizeof(Range);
     return size;
 }
