@@ -138,6 +138,11 @@ std::expected<PatternInput, std::string> read_pattern_input(const std::string& t
     };
     const JsonValue* const input = json->find("input");
     if (!input) return fault("missing field `input`");
+    for (const std::string name : {"input", "baseURL", "ignoreCase"}) {
+        const auto same =
+            std::ranges::count(*json->as<JsonValue::Object>(), name, &JsonValue::Object::value_type::first);
+        if (same > 1) return fault("duplicate field `" + name + "`");
+    }
     PatternInput result{.input = {}, .base_url = text_member(*json, "baseURL")};
     if (const auto* const whole = input->as<std::string>()) {
         result.input = *whole;

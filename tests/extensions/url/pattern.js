@@ -48,3 +48,8 @@ const { id } = JSON.parse(parse('{"input":{}}'));
 assertEqual(exec(id, '{"input":"a:b"}', true), "true");
 release(id), release(id);
 assertThrows(() => exec(id, '{"input":"a:b"}', true), "TypeError: Unknown URLPattern");
+for (const [text, message] of [
+    ["{}", "missing field `input` at line 1 column 3"],
+    ['{"input":"a:b","input":"c:d"}', "duplicate field `input` at line 1 column 30"],
+    ['{"input":{"port":5}}', "data did not match any variant of untagged enum StringOrInit at line 1 column 21"],
+]) assertThrows(() => __quillmere__.internal_url_pattern_parse(text), `TypeError: ${message}`);
