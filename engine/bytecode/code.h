@@ -100,6 +100,7 @@ struct FunctionCode {
 
 /// A parsed source as one heap runs it.
 struct SourceCodeHeapData {
+    static constexpr bool knows_its_address = true;  // see Pool
     std::shared_ptr<const syntax::ParsedSource> parsed;
     std::string name;          // as reports show it
     std::vector<Value> names;  // by NameId: engine strings, made at first use

@@ -16,6 +16,7 @@ enum class Intrinsic : std::uint8_t {
 
 /// ECMA-262's Realm Record. Realms live as long as their agent and never move.
 struct RealmRecord {
+    static constexpr bool knows_its_address = true;  // see Pool
     std::array<Value, std::size_t(Intrinsic::Count)> intrinsics;
     Object global_object;
     /// Top-level let, const and class of all scripts: an object without prototype whose own shape grows. Word 0 as a

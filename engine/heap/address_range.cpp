@@ -4,7 +4,12 @@
 
 #include <bit>
 #include <cstdint>
+#include <cstring>
+#include <mutex>
+#include <new>
+#include <tuple>
 #include <utility>
+#include <vector>
 
 #include "support/check.h"
 
@@ -14,18 +19,74 @@ namespace {
 
 constexpr std::size_t page = 4 << 10, huge_page = 2 << 20;
 
+constexpr int readable = PROT_READ | PROT_WRITE, lazy = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
+
+/// Pieces of equal size out of larger ones; zeroed.
+class Pieces {
+public:
+    /// Null: the system refuses.
+    std::byte* take(std::size_t bytes, auto&& more) {
+        const std::lock_guard lock(mutex_);
+        for (auto& [data, size] : free_) {
+            if (size != bytes) continue;
+            std::byte* const found = data;
+            std::swap(data, free_.back().first), std::swap(size, free_.back().second);
+            free_.pop_back();
+            return found;
+        }
+        if (bytes > left_) {
+            std::tie(next_, left_) = more();
+            if (bytes > left_) return nullptr;
+        }
+        left_ -= bytes;
+        return std::exchange(next_, next_ + bytes);
+    }
+    void give_back(std::byte* data, std::size_t bytes) {
+        const std::lock_guard lock(mutex_);
+        free_.emplace_back(data, bytes);
+    }
+
+private:
+    std::mutex mutex_;
+    std::byte* next_ = nullptr;
+    std::size_t left_ = 0;
+    std::vector<std::pair<std::byte*, std::size_t>> free_;
+};
+Pieces& ranges = *new Pieces;  // never destroyed: threads may end later
+Pieces& windows = *new Pieces;
+
+/// A multiple of 2 MiB, aligned so, out of 1 GiB that has one table of page tables.
+std::byte* take_near(std::size_t bytes) {
+    return ranges.take(bytes, []() -> std::pair<std::byte*, std::size_t> {
+        constexpr std::size_t size = 1 << 30;
+        void* const data = mmap(nullptr, 2 * size, readable, lazy, -1, 0);
+        if (data == MAP_FAILED) return {};
+        madvise(data, 2 * size, MADV_NOHUGEPAGE);
+        return {std::bit_cast<std::byte*>((std::bit_cast<std::uintptr_t>(data) + size - 1) & ~(size - 1)), size};
+    });
+}
+
 }
 
 AddressRange::AddressRange(std::size_t bytes) {
-    for (size_ = bytes; size_ >= page; size_ /= 2) {
-        mapped_ = size_ + 2 * huge_page;
-        mapping_ = mmap(nullptr, mapped_, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE, -1, 0);
-        if (mapping_ != MAP_FAILED) break;
+    constexpr std::size_t largest_near = 64 << 20;
+    if (bytes <= largest_near) {
+        mapped_ = (bytes + huge_page + huge_page - 1) & ~(huge_page - 1);
+        mapping_ = take_near(mapped_);
+        near_ = mapping_;
+        size_ = bytes;
     }
-    QUOR_CHECK(mapping_ != MAP_FAILED);
+    if (!near_) {
+        for (size_ = bytes; size_ >= page; size_ /= 2) {
+            mapped_ = size_ + 2 * huge_page;
+            mapping_ = mmap(nullptr, mapped_, readable, lazy, -1, 0);
+            if (mapping_ != MAP_FAILED) break;
+        }
+        QUOR_CHECK(mapping_ != MAP_FAILED);
+        madvise(mapping_, mapped_, MADV_NOHUGEPAGE);
+    }
     const auto start = std::bit_cast<std::uintptr_t>(mapping_);
     data_ = std::bit_cast<std::byte*>(((start + small_bytes + huge_page - 1) & ~(huge_page - 1)) - small_bytes);
-    madvise(mapping_, mapped_, MADV_NOHUGEPAGE);
 }
 
 AddressRange::AddressRange(AddressRange&& other) noexcept { *this = std::move(other); }
@@ -35,11 +96,18 @@ AddressRange& AddressRange::operator=(AddressRange&& other) noexcept {
     std::swap(size_, other.size_);
     std::swap(mapping_, other.mapping_);
     std::swap(mapped_, other.mapped_);
+    std::swap(near_, other.near_);
     return *this;
 }
 
 AddressRange::~AddressRange() {
-    if (data_) munmap(mapping_, mapped_);
+    if (!data_) return;
+    if (!near_) {
+        munmap(mapping_, mapped_);
+    } else if (mmap(mapping_, mapped_, readable, lazy | MAP_FIXED, -1, 0) != MAP_FAILED) {
+        madvise(mapping_, mapped_, MADV_NOHUGEPAGE);
+        ranges.give_back(static_cast<std::byte*>(mapping_), mapped_);
+    }
 }
 
 void AddressRange::populate(std::size_t from, std::size_t bytes) {
@@ -48,7 +116,46 @@ void AddressRange::populate(std::size_t from, std::size_t bytes) {
 
 void AddressRange::use_huge_pages(std::size_t from) {
     // The range begins `small_bytes` before a border of huge pages.
-    madvise(data_ + from + small_bytes, size_ - from - small_bytes, MADV_HUGEPAGE);
+    if (size_ > from + small_bytes) madvise(data_ + from + small_bytes, size_ - from - small_bytes, MADV_HUGEPAGE);
+}
+
+void GrowingRange::open(std::size_t bytes, bool fixed) {
+    size_ = bytes;
+    if (!fixed) {
+        window_ = windows.take(window_bytes, []() -> std::pair<std::byte*, std::size_t> {
+            std::byte* const block = take_near(huge_page);
+            if (!block) return {};
+            madvise(block, huge_page, MADV_HUGEPAGE);
+            return {block, huge_page};
+        });
+    }
+    if (!window_) range_ = AddressRange(bytes);
+}
+
+GrowingRange::~GrowingRange() {
+    if (!window_) return;
+    if (!range_) {
+        std::memset(window_, 0, window_bytes);
+    } else if (mmap(window_, window_bytes, readable, lazy | MAP_FIXED, -1, 0) == MAP_FAILED) {
+        return;
+    }
+    windows.give_back(window_, window_bytes);
+}
+
+void GrowingRange::leave_window() {
+    // Shared memory can lie at two places at once: at the front of the range and, instead of the old memory, in the
+    // window.
+    AddressRange range(size_);
+    void* const shared = mmap(nullptr, window_bytes, readable, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    if (shared == MAP_FAILED) throw std::bad_alloc();
+    std::memcpy(shared, window_, window_bytes);
+    constexpr int there = MREMAP_MAYMOVE | MREMAP_FIXED;
+    if (mremap(shared, 0, window_bytes, there, range.data()) == MAP_FAILED) {
+        munmap(shared, window_bytes);
+        throw std::bad_alloc();
+    }
+    QUOR_CHECK(mremap(shared, window_bytes, window_bytes, there, window_) != MAP_FAILED);
+    range_ = std::move(range);
 }
 
 }

@@ -5,6 +5,8 @@
 namespace quor {
 
 /// Address space that is reserved once and committed by use: what lies in it never moves. Fresh memory reads as zero.
+/// Ranges of up to 64 MiB lie side by side, since page tables for places far apart cost more than all else at the
+/// start.
 class AddressRange {
 public:
     AddressRange() = default;
@@ -39,6 +41,36 @@ private:
     std::size_t size_ = 0;
     void* mapping_ = nullptr;
     std::size_t mapped_ = 0;
+    bool near_ = false;  // a part of what small ranges share
+};
+
+/// Address space for what mostly stays small. It begins as a window of 64 KiB, side by side with those of others. What
+/// outgrows its window gets a range of its own: data() changes then, but the window shows the same memory ever after,
+/// so references stay good.
+class GrowingRange {
+public:
+    GrowingRange() = default;
+    GrowingRange(const GrowingRange&) = delete;
+    ~GrowingRange();
+
+    /// `bytes`: as much as it may ever hold. `fixed`: data() never changes.
+    void open(std::size_t bytes, bool fixed = false);
+    std::byte* data() const { return range_ ? range_.data() : window_; }
+    std::size_t size() const { return range_ ? range_.size() : size_; }
+    /// See AddressRange::grow(). To be called before the memory is used.
+    void grow(std::size_t before, std::size_t after) {
+        if (after > window_bytes && !range_) [[unlikely]]
+            leave_window();
+        if (range_) range_.grow(0, before, after);
+    }
+
+private:
+    static constexpr std::size_t window_bytes = 64 << 10;
+    void leave_window();
+
+    std::byte* window_ = nullptr;
+    AddressRange range_;
+    std::size_t size_ = 0;
 };
 
 }

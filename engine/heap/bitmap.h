@@ -11,12 +11,14 @@ namespace quor {
 /// One bit for each place of a pool or store. Between two collections it says which places the last one found alive.
 class Bitmap {
 public:
-    Bitmap() = default;
-    explicit Bitmap(std::size_t bits) : range_(bits / 8 + 8), words_(reinterpret_cast<std::uint64_t*>(range_.data())) {}
-
+    /// `bits`: as many as it may ever have.
+    void open(std::size_t bits) { range_.open(bits / 8 + 16); }
     explicit operator bool() const { return words_; }
-    /// To be told when more bits come into use.
-    void grow(std::size_t before, std::size_t after) { range_.grow(0, before / 8, after / 8); }
+    /// To be told before more bits come into use.
+    void grow(std::size_t before, std::size_t after) {
+        range_.grow(before / 8, after / 8 + 16);
+        words_ = reinterpret_cast<std::uint64_t*>(range_.data());
+    }
 
     bool test(std::size_t bit) const { return words_[bit / 64] >> bit % 64 & 1; }
     /// Sets a bit; answers whether it was clear.
@@ -62,7 +64,7 @@ public:
     }
 
 private:
-    AddressRange range_;
+    GrowingRange range_;
     std::uint64_t* words_ = nullptr;
 };
 

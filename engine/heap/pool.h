@@ -65,7 +65,7 @@ public:
     void begin_marking() {
         if (!records_) return;
         if (!marks) {
-            marks = Bitmap(range_.size() / sizeof(Record));
+            marks.open(range_.size() / sizeof(Record));
             marks.grow(0, end_);
         }
         marks.clear(end_);
@@ -110,8 +110,12 @@ public:
     }
 
 private:
+    /// Records that something refers to by address, if only a std::string or a std::unordered_map within to itself,
+    /// can't be seen at two places at once: see GrowingRange.
+    static constexpr bool is_fixed = requires { Record::knows_its_address; };
     static constexpr std::size_t range_bytes =
-        std::min<std::size_t>(std::size_t{64} << 30, (std::size_t{1} << 32) * sizeof(Record));
+        is_fixed ? std::size_t{64} << 20
+                 : std::min<std::size_t>(std::size_t{64} << 30, (std::size_t{1} << 32) * sizeof(Record));
 
     /// Not by assignment: a string keeps its memory when it is given a short one.
     static void reset(Record& record) {
@@ -122,9 +126,7 @@ private:
     /// Finds the next run of free places behind `limit_`, or opens one at the end.
     void next_run() {
         if (!records_) {
-            range_ = AddressRange(range_bytes);
-            bytes = range_.data();
-            records_ = reinterpret_cast<Record*>(bytes);
+            range_.open(range_bytes, is_fixed);
             next_ = limit_ = end_ = 1;
         }
         next_ = marks.find(false, limit_, end_);
@@ -133,18 +135,26 @@ private:
         next_ = limit_ = end_;
         check_room();
         if ((end_ + std::size_t{run}) * sizeof(Record) >= range_.size()) throw std::bad_alloc();
+        make_room(end_ + run);
         limit_ = end_ += run;
-        range_.grow(0, (next_ - 1) * sizeof(Record), end_ * sizeof(Record));
-        if (marks) marks.grow(next_, end_);
         if constexpr (!std::is_trivially_copyable_v<Record>) {
             for (std::uint32_t place = next_; place < limit_; ++place) new (&records_[place]) Record();
         }
+    }
+
+    /// Makes memory for the places below `end`. After that all may lie elsewhere.
+    void make_room(std::uint32_t end) {
+        range_.grow((end_ - 1) * sizeof(Record), end * sizeof(Record));
+        bytes = range_.data();
+        records_ = reinterpret_cast<Record*>(bytes);
+        if (marks) marks.grow(end_, end);
     }
 
     /// Records that move up go first, from the last one; then those that move down, from the first one. Their order
     /// stays, and the distances only shrink, so none lands on one that has not moved yet.
     void move() {
         const std::uint32_t needed = std::max(moved_end_, end_);
+        make_room(needed);
         if constexpr (!std::is_trivially_copyable_v<Record>) {
             for (std::uint32_t place = end_; place < needed; ++place) new (&records_[place]) Record();
         }
@@ -176,7 +186,7 @@ private:
     std::uint32_t next_ = 1, limit_ = 1;  // the run that new records fill
     std::uint32_t end_ = 1;
     std::uint32_t moved_end_ = 0;
-    AddressRange range_;
+    GrowingRange range_;
 };
 
 }

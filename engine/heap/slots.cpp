@@ -9,6 +9,7 @@ namespace quor {
 namespace {
 
 constexpr std::size_t class_bytes = std::size_t{16} << 28;
+constexpr std::uint32_t few_classes_until = (128 << 10) / 16;  // units of one class
 // From this size on a block is a mapping of its own, whose untouched pages cost nothing. A process may have only some
 // 65,000 mappings, so smaller ones come from the C library.
 constexpr std::size_t mapped_bytes = 8 << 20;
@@ -39,6 +40,7 @@ void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32
             next = own.end;
             if (std::size_t{own.end} + wanted >= std::size_t{1} << 28) throw std::bad_alloc();
             own.end = own.gap_end = next + wanted;
+            if (own.end > few_classes_until) class_for_ = &classes<1>;
             range_.grow(size_class * class_bytes, next > 1 ? std::size_t{next} * 16 : 0, std::size_t{own.end} * 16);
             if (own.marks) own.marks.grow(next, own.end);
             break;
@@ -114,7 +116,7 @@ void SlotStore::begin_marking() {
     for (SizeClass& own : classes_) {
         if (!own.end) continue;
         if (!own.marks) {
-            own.marks = Bitmap(std::size_t{1} << 28);
+            own.marks.open(std::size_t{1} << 28);
             own.marks.grow(0, own.end);
         }
         own.marks.clear(own.end);

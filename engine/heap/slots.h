@@ -41,7 +41,7 @@ public:
     Slots allocate(std::size_t count) {
         if (count > sizes.back()) [[unlikely]]
             return allocate_large(count);
-        return allocate_class(class_for[(count + 1) / 2]);
+        return allocate_class((*class_for_)[(count + 1) / 2]);
     }
 
     Value* operator[](Slots slots) const {
@@ -91,15 +91,19 @@ private:
     };
     static constexpr std::uint32_t piece = 4096 / 16;  // units that are zeroed and opened at a time
 
-    /// By half the count, rounded up.
-    static constexpr std::array<std::uint8_t, 513> class_for = [] {
-        std::array<std::uint8_t, 513> table{};
-        for (std::size_t half = 0, size_class = 0; half < table.size(); ++half) {
-            if (half * 2 > sizes[size_class]) ++size_class;
+    /// Size classes by half the count, rounded up: out of all, or out of every `step`th.
+    using ClassTable = std::array<std::uint8_t, 513>;
+    template <std::size_t step>
+    static constexpr ClassTable classes = [] {
+        ClassTable table{};
+        for (std::size_t half = 0, size_class = step - 1; half < table.size(); ++half) {
+            if (half * 2 > sizes[size_class]) size_class = std::min(size_class + step, sizes.size() - 1);
             table[half] = static_cast<std::uint8_t>(size_class);
         }
         return table;
     }();
+    /// The parts of the classes lie far apart, and the first page of each is dear: small programs do with few.
+    const ClassTable* class_for_ = &classes<4>;
 
     Slots allocate_class(std::uint32_t size_class) {
         SizeClass& own = classes_[size_class];

@@ -120,6 +120,7 @@ struct WeakRefHeapData {
     void for_each_handle(auto&& visit) { visit(backing_object), visit.weak(target); }
 };
 struct FinalizationRegistryHeapData {
+    static constexpr bool knows_its_address = true;  // see Pool
     struct Cell {
         Value target, held, token;  // target and token are weak; all word 0: unregistered
     };
