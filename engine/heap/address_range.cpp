@@ -114,9 +114,12 @@ void AddressRange::populate(std::size_t from, std::size_t bytes) {
     if (from + bytes <= size_) madvise(data_ + from, bytes, MADV_POPULATE_WRITE);  // older systems refuse it
 }
 
-void AddressRange::use_huge_pages(std::size_t from) {
-    // The range begins `small_bytes` before a border of huge pages.
-    if (size_ > from + small_bytes) madvise(data_ + from + small_bytes, size_ - from - small_bytes, MADV_HUGEPAGE);
+void AddressRange::use_huge_pages(std::size_t from, std::size_t end) {
+    // Each part begins `small_bytes` before a border of huge pages, so the last one before the next part stays as it
+    // is.
+    if (end != size_) end -= huge_page;
+    from += small_bytes;
+    if (from < end) madvise(data_ + from, end - from, MADV_HUGEPAGE);
 }
 
 void GrowingRange::open(std::size_t bytes, bool fixed) {

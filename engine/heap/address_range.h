@@ -20,22 +20,22 @@ public:
     std::size_t size() const { return size_; }
     explicit operator bool() const { return data_ != nullptr; }
 
-    /// To be told when the part that begins at `from`, a multiple of 2 MiB, grows from `before` to `after` bytes in
-    /// use. A page fault costs many times what a page does, so pages come in ever larger pieces, in the end huge ones.
-    void grow(std::size_t from, std::size_t before, std::size_t after) {
+    /// To be told when the part from `from` to `end`, multiples of 2 MiB, grows from `before` to `after` bytes in use.
+    /// A page fault costs many times what a page does, so pages come in ever larger pieces, in the end huge ones.
+    void grow(std::size_t from, std::size_t end, std::size_t before, std::size_t after) {
         for (std::size_t piece = first_piece; piece <= small_bytes; piece *= 4) {
             const std::size_t start = piece == first_piece ? 0 : piece / 4;
             if (before <= start && after > start) [[unlikely]]
                 populate(from + start, piece - start);
         }
         if (before <= small_bytes && after > small_bytes) [[unlikely]]
-            use_huge_pages(from);
+            use_huge_pages(from, end);
     }
 
 private:
     static constexpr std::size_t first_piece = 16 << 10, small_bytes = 256 << 10;
     void populate(std::size_t from, std::size_t bytes);
-    void use_huge_pages(std::size_t from);
+    void use_huge_pages(std::size_t from, std::size_t end);
 
     std::byte* data_ = nullptr;
     std::size_t size_ = 0;
@@ -61,7 +61,7 @@ public:
     void grow(std::size_t before, std::size_t after) {
         if (after > window_bytes && !range_) [[unlikely]]
             leave_window();
-        if (range_) range_.grow(0, before, after);
+        if (range_) range_.grow(0, range_.size(), before, after);
     }
 
 private:

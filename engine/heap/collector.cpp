@@ -105,7 +105,8 @@ private:
         } else {
             if (!heap_.pool_of(word.tag()).marks.set(word.index())) return;
         }
-        if (size_ % 2048 == 0) heap_.mark_queue.grow(0, size_ * sizeof(Word), size_ * sizeof(Word) + 1);
+        if (size_ % 2048 == 0)
+            heap_.mark_queue.grow(0, heap_.mark_queue.size(), size_ * sizeof(Word), size_ * sizeof(Word) + 1);
         queue_[size_++] = word;
     }
 

@@ -41,7 +41,8 @@ void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32
             if (std::size_t{own.end} + wanted >= std::size_t{1} << 28) throw std::bad_alloc();
             own.end = own.gap_end = next + wanted;
             if (own.end > few_classes_until) class_for_ = &classes<1>;
-            range_.grow(size_class * class_bytes, next > 1 ? std::size_t{next} * 16 : 0, std::size_t{own.end} * 16);
+            range_.grow(size_class * class_bytes, (size_class + 1) * class_bytes, next > 1 ? std::size_t{next} * 16 : 0,
+                        std::size_t{own.end} * 16);
             if (own.marks) own.marks.grow(next, own.end);
             break;
         }
