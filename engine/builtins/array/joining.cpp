@@ -9,11 +9,9 @@ namespace {
 
 /// Joins the texts that `text_at(k)` answers; an undefined one leaves its place empty.
 ThrowOr<> join_texts(Agent& agent, std::int64_t length, const String& separator, auto&& add_text) {
-    const double between_all = double(text_of(agent, separator).size()) * double(length - 1);
-    if (between_all > double(max_string_bytes)) return agent.throw_allocation_exception();
-    const Scoped between(agent, separator);
-    if (length > 0 && text_of(agent, *between).size() * static_cast<double>(length - 1) > max_string_bytes)
+    if (text_of(agent, separator).size() * static_cast<double>(length - 1) > max_string_bytes)
         return agent.throw_allocation_exception();  // whatever the elements are
+    const Scoped between(agent, separator);
     TextBuilder result;
     for (std::int64_t k = 0; k < length; ++k) {
         if (k > 0) result.add(text_of(agent, *between));

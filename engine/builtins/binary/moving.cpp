@@ -56,7 +56,7 @@ ThrowOr<> fill(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     if (start >= end) return *array;
     with_run(elements, [&]<class T>(auto run) {
         const T x = element_from<T>(agent, *content);
-        std::ranges::fill(run.subspan(std::size_t(start), std::size_t(end - start)), x);
+        std::fill_n(run.data() + start, end - start, x);
     });
     return *array;
 }
