@@ -47,6 +47,19 @@ void reserve(Heap& heap, ArrayHeapData& array, std::size_t count) {
     array.capacity = static_cast<std::uint32_t>(std::min<std::size_t>(heap.slots.capacity(array.slots), ~0u));
 }
 
+/// Makes room for `count` elements in front of the others, and for more when there is none: filling an Array by
+/// unshift() takes linear time.
+void reserve_in_front(Heap& heap, ArrayHeapData& array, std::size_t count) {
+    if (static_cast<std::size_t>(array.elements - heap.slots[array.slots]) >= count) return;
+    const std::size_t room = count + array.stored / 2;
+    array.capacity = std::min(array.capacity, array.stored + array.stored / 2);  // pop() may have left much more
+    const Slots slots = heap.make_slots(room + array.capacity);
+    Value* const elements = heap.slots[slots] + room;
+    std::memcpy(static_cast<void*>(elements), array.elements, array.stored * sizeof(Value));
+    heap.slots.release(array.slots);
+    array.slots = slots, array.elements = elements;
+}
+
 /// Forgets all elements.
 void drop_slots(Heap& heap, ArrayHeapData& array) {
     if (array.slots.is_large()) heap.slots.release(array.slots);
@@ -341,10 +354,16 @@ bool replace_fast(Agent& agent, Object array, std::size_t start, std::size_t rem
     const std::size_t length = record.length - removed + values.size();
     if (!is_plain(record) || length > 0xFFFFFFFF) return false;
     if (removed == 0 && values.empty()) return true;
-    if (values.size() > removed) {
-        if (!inherits_no_elements(agent, array)) return false;
-        reserve(agent.heap, record, length);
+    if (values.size() > removed && !inherits_no_elements(agent, array)) return false;
+    constexpr std::uint32_t many = 64;  // to move fewer is cheap
+    if (start == 0 && removed == 0 && record.stored >= many) {
+        reserve_in_front(agent.heap, record, values.size());
+        record.elements -= values.size(), record.capacity += static_cast<std::uint32_t>(values.size());
+        std::ranges::copy(values, record.elements);
+        record.length = record.stored = static_cast<std::uint32_t>(length);
+        return true;
     }
+    if (values.size() > removed) reserve(agent.heap, record, length);
     const std::size_t behind = record.stored - start - removed;
     Value* place = record.elements + start;
     if (values.size() <= removed && start < behind) {  // fewer elements lie in front: they move
