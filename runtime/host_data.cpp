@@ -8,6 +8,7 @@
 #include "engine/execution/script.h"
 #include "engine/objects/object.h"
 #include "engine/objects/primitive_object.h"
+#include "runtime/install.h"
 #include "runtime/sources.h"
 #include "support/report.h"
 #include "support/url/url.h"
@@ -185,11 +186,7 @@ void HostData::get_import_meta_properties(Agent&, ModuleIndex module, Object met
     if (!is_embedded(*agent, module)) return;
     const Object native = quor::create_object(*agent);
     for (const Extension& extension : extensions) {
-        for (const Op& op : extension.native_ops) {
-            add(native, op.name,
-                quor::create_builtin_function(*agent, op.function, op.length,
-                                              quor::make_static_string(*agent, op.name)));
-        }
+        for (const Op& op : extension.native_ops) add_op(*agent, native, op, quor::AllAttributes);
     }
     add(meta, "native", native);
 }

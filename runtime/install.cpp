@@ -78,15 +78,16 @@ std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::sp
     return std::move(order.done);
 }
 
+void add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes) {
+    const Value name = quor::make_static_string(agent, op.name);
+    quor::add_property(agent, quor::Index<quor::ObjectRecord>(object), quor::to_key(agent.heap, op.name),
+                       quor::create_builtin_function(agent, op.function, op.length, name), attributes);
+}
+
 namespace {
 
-bool define_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes) {
-    const quor::PropertyKey key = quor::to_key(agent.heap, op.name);
-    if (quor::lookup_own(agent, object, key).kind != quor::PropertySlot::Absent) return false;
-    const Value name = quor::make_static_string(agent, op.name);
-    quor::add_property(agent, quor::Index<quor::ObjectRecord>(object), key,
-                       quor::create_builtin_function(agent, op.function, op.length, name), attributes);
-    return true;
+bool has_op(Agent& agent, quor::Object object, const Op& op) {
+    return quor::lookup_own(agent, object, quor::to_key(agent.heap, op.name)).kind != quor::PropertySlot::Absent;
 }
 
 std::expected<void, CoreError> define_ops(Agent& agent, const std::vector<const Extension*>& extensions) {
@@ -100,10 +101,12 @@ std::expected<void, CoreError> define_ops(Agent& agent, const std::vector<const 
             return fail(extension->name, "Could not install native operation '" + std::string(op.name) + "'");
         };
         for (const Op& op : extension->ops) {
-            if (!define_op(agent, object, op, 0)) return refused(op);
+            if (has_op(agent, object, op)) return refused(op);
+            add_op(agent, object, op, 0);
         }
         for (const Op& op : extension->global_ops) {
-            if (!define_op(agent, global, op, quor::HiddenAttributes)) return refused(op);
+            if (has_op(agent, global, op)) return refused(op);
+            add_op(agent, global, op, quor::HiddenAttributes);
         }
     }
     return {};
@@ -165,11 +168,10 @@ ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
         for (const ScriptSource* script = extension.scripts; script && !script->name.empty(); ++script) {
             const std::vector<LazyGlobal> globals = globals_of(*script);
             if (!std::ranges::count(globals, name, &LazyGlobal::name) || !wake(agent, globals)) continue;
-            if (run_script(agent, extension, *script, gc)
-                    .threw()) {  // too deep in the stack, say: the next time it may work
-                define_lazy_globals(agent, *script);
-                return quor::Threw{};
-            }
+            const ThrowOr<void> result = run_script(agent, extension, *script, gc);
+            if (!result.threw()) continue;
+            define_lazy_globals(agent, *script);  // it was too deep in the stack, say: the next time it may work
+            return quor::Threw{};
         }
     }
     return quor::to_key(agent.heap, name);

@@ -32,12 +32,7 @@ constexpr Op internals[] = {{"detachArrayBuffer", detach_array_buffer, 1}, {"cre
 
 void install_internals(Agent& agent, Gc gc) {
     const quor::Object object = quor::create_object(agent);
-    for (const Op& op : internals) {
-        const quor::PropertyKey key = quor::to_key(agent.heap, op.name);
-        const Value name = quor::make_static_string(agent, op.name);
-        quor::add_property(agent, quor::Index<quor::ObjectRecord>(object), key,
-                           quor::create_builtin_function(agent, op.function, op.length, name), quor::HiddenAttributes);
-    }
+    for (const Op& op : internals) add_op(agent, object, op, quor::HiddenAttributes);
     const quor::PropertyKey key = quor::to_key(agent.heap, "__quor__");
     MUST(quor::DefinePropertyOrThrow(agent, agent.realm().global_object, key,
                                      quor::PropertyDescriptor::data(object, quor::HiddenAttributes), gc));
