@@ -1,6 +1,5 @@
 #include "support/url/url.h"
 
-#include <charconv>
 
 #include "support/url/host.h"
 #include "support/url/parser.h"
@@ -30,17 +29,6 @@ std::string_view Url::host_and_port() const {
 std::string_view Url::port() const {
     const std::string_view rest = host_and_port().substr(host().size());
     return rest.substr(!rest.empty());
-}
-
-std::uint16_t Url::port_or_default() const {
-    const std::string_view digits = port();
-    if (digits.empty()) {
-        const SpecialScheme* known = find_special_scheme(scheme());
-        return known != nullptr ? known->port : 0;
-    }
-    std::uint16_t number = 0;
-    std::from_chars(digits.data(), digits.data() + digits.size(), number);
-    return number;
 }
 
 std::string Url::origin() const {

@@ -30,9 +30,6 @@ public:
     std::string_view query() const { return search().substr(!search().empty()); }
     std::string_view fragment() const { return hash().substr(!hash().empty()); }
 
-    /// The port that a connection goes to: the explicit one or the scheme's default, 0 without either.
-    std::uint16_t port_or_default() const;
-
     /// Scheme, host and port; empty for a URL without a host.
     std::string origin() const;
 
