@@ -1,13 +1,7 @@
 // navigator.locks: who holds a lock, and in which order.
+import { assertEqual, assertRejects } from "../fixtures/check.js";
 
 const { locks } = navigator;
-const assertEqual = (found, wanted) => {
-    if (found !== wanted) throw new Error(`${found} is not ${wanted}`);
-};
-const assertRejects = async (promise, name, message) => {
-    const error = await promise.then(() => ({ name: "nothing" }), reason => reason);
-    assertEqual(`${error.name}: ${error.message}`, `${name}: ${message}`);
-};
 /// A callback that holds its lock until release() is called.
 function holder() {
     let release, taken;
@@ -22,7 +16,7 @@ const state = async () => {
 
 assertEqual(await state(), "|");
 assertEqual(await locks.request('a "name"', lock => `${lock.name} ${lock.mode}`), 'a "name" exclusive');
-await assertRejects(locks.request("a", () => { throw new RangeError("mine"); }), "RangeError", "mine");
+await assertRejects(locks.request("a", () => { throw new RangeError("mine"); }), "RangeError: mine");
 assertEqual(await state(), "|");
 
 // Exclusive requests wait; shared ones pass them as long as the lock is shared.
@@ -42,8 +36,8 @@ assertEqual(await state(), "a exclusive|");
 const waits = new AbortController(), never = () => log.push("never");
 const waiting = locks.request("a", never, { signal: waits.signal });
 waits.abort();
-await assertRejects(waiting, "AbortError", "The operation was aborted");
-await assertRejects(locks.request("a", never, { signal: waits.signal }), "AbortError", "The operation was aborted");
+await assertRejects(waiting, "AbortError: The operation was aborted");
+await assertRejects(locks.request("a", never, { signal: waits.signal }), "AbortError: The operation was aborted");
 second.release();
 await done[1];
 assertEqual(await state(), "|");
@@ -56,15 +50,15 @@ assertEqual(await state(), "a exclusive|");
 // Stealing takes the lock and sends the queue away.
 const queued = locks.request("a", never);
 assertEqual(await locks.request("a", state, { steal: true }), "a exclusive|");
-await assertRejects(queued, "AbortError", "The operation was aborted");
+await assertRejects(queued, "AbortError: The operation was aborted");
 third.release("kept");
 assertEqual(await kept, "kept");
 assertEqual(log.join(), "shared");
 
-await assertRejects(locks.request("-a", never), "NotSupportedError", "Invalid lock name");
-await assertRejects(locks.request("a", {}, never), "TypeError", "Callback must be a function");
-await assertRejects(locks.request("a", never, { steal: true, ifAvailable: true }), "NotSupportedError",
-    "Cannot specify both 'ifAvailable' and 'steal' options");
+await assertRejects(locks.request("-a", never), "NotSupportedError: Invalid lock name");
+await assertRejects(locks.request("a", {}, never), "TypeError: Callback must be a function");
+await assertRejects(locks.request("a", never, { steal: true, ifAvailable: true }),
+    "NotSupportedError: Cannot specify both 'ifAvailable' and 'steal' options");
 
 const { internal_locks_release: release } = __quillmere__;
 assertEqual(release("a", "1"), "error:Lock with ID 1 not found");

@@ -1,5 +1,5 @@
 // Byte streams, reads into a caller's buffer, and their tees.
-import { assertEqual, assertRejects, assertThrows, collect, settle, stateOf } from "./fixtures/check.js";
+import { assertEqual, assertRejects, assertThrows, collect, settle, stateOf } from "../fixtures/check.js";
 
 const open = (source = {}) => {
     let controller;

@@ -1,5 +1,5 @@
 // Text and compression streams.
-import { assertEqual, assertRejects, assertThrows, collect } from "./fixtures/check.js";
+import { assertEqual, assertRejects, assertThrows, collect } from "../fixtures/check.js";
 
 const join = chunks => chunks.flatMap(chunk => [...chunk]);
 const hex = chunks => join(chunks).map(byte => byte.toString(16).padStart(2, "0")).join("");

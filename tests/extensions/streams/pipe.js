@@ -1,5 +1,5 @@
-// Piping and teeing.
-import { assertEqual, assertRejects, assertThrows, collect, settle } from "./fixtures/check.js";
+// Piping, also with abort signals, and teeing.
+import { assertEqual, assertRejects, assertThrows, collect, settle } from "../fixtures/check.js";
 
 const sink = (log, more = {}) => new WritableStream({
     write(chunk) { log.push(chunk); },
@@ -67,4 +67,14 @@ const endless = log => new ReadableStream({
 
     const failing = new ReadableStream({ pull() { throw "dry"; } }).tee();
     for (const branch of failing) await assertRejects(branch.getReader().read(), "dry");
+}
+
+// A signal stops both ends.
+{
+    const log = [], controller = new AbortController();
+    const piped = endless(log).pipeTo(sink(log, { write() { controller.abort("stop"); } }), controller);
+    await assertRejects(piped, "stop");
+    await assertRejects(ReadableStream.from([1]).pipeTo(sink(log), { signal: AbortSignal.abort("early") }), "early");
+    assertEqual(log.join(), "abort stop,cancel stop,abort early");
+    await assertRejects(endless(log).pipeTo(sink(log), { signal: {} }), "TypeError: Expected an AbortSignal");
 }

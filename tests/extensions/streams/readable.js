@@ -1,5 +1,5 @@
 // ReadableStream with default readers, iteration and `from`.
-import { assertEqual, assertRejects, assertThrows, collect, settle, stateOf } from "./fixtures/check.js";
+import { assertEqual, assertRejects, assertThrows, collect, settle, stateOf } from "../fixtures/check.js";
 
 const open = (source = {}, strategy) => {
     let controller;

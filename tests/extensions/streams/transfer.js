@@ -1,5 +1,5 @@
 // Streams that structuredClone transfers.
-import { assertEqual, assertRejects, assertThrows, collect } from "./fixtures/check.js";
+import { assertEqual, assertRejects, assertThrows, collect } from "../fixtures/check.js";
 
 const transfer = stream => structuredClone(stream, { transfer: [stream] });
 const turns = () => new Promise(resolve => setTimeout(resolve, 20));

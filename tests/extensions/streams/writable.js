@@ -1,5 +1,5 @@
 // WritableStream, TransformStream and the queuing strategies.
-import { assertEqual, assertRejects, assertThrows, collect, settle, stateOf } from "./fixtures/check.js";
+import { assertEqual, assertRejects, assertThrows, collect, settle, stateOf } from "../fixtures/check.js";
 
 /// A stream whose writes end when the test says so.
 const open = (sink = {}, strategy) => {
@@ -121,4 +121,14 @@ assertEqual(new ByteLengthQueuingStrategy({ highWaterMark: 1 }).size({ byteLengt
     await cancelled.readable.cancel("enough");
     assertEqual(reasons.join(), "enough");
     await assertRejects(cancelled.writable.getWriter().write("a"), "enough");
+}
+
+// A sink's signal is the same before and after the abort.
+for (const early of [true, false]) {
+    let controller;
+    const stream = new WritableStream({ start(c) { controller = c; } });
+    const signal = early && controller.signal;
+    await stream.abort("over");
+    assertEqual(controller.signal.reason, "over");
+    if (early) assertEqual(controller.signal, signal);
 }

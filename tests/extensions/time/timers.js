@@ -1,11 +1,9 @@
 // The order in which timers fire, and what they are given.
 import { sleep } from "quillmere:time";
+import { assertEqual } from "../fixtures/check.js";
 
 const events = [];
 const note = (...words) => events.push(words.join(" "));
-const assertEqual = (found, wanted) => {
-    if (found !== wanted) throw new Error(`${found} is not ${wanted}`);
-};
 
 assertEqual(setTimeout(note, 4, "four"), 1);
 setTimeout(note, 0, "zero", "with", "words");

@@ -1,17 +1,5 @@
 // URLPattern.
-
-const assertEqual = (found, wanted) => {
-    if (found !== wanted) throw new Error(`${found} is not ${wanted}`);
-};
-const assertThrows = (action, message) => {
-    try {
-        action();
-    } catch (error) {
-        assertEqual(`${error.name}: ${error.message}`, message);
-        return;
-    }
-    throw new Error(`nothing thrown: ${message}`);
-};
+import { assertEqual, assertThrows } from "../fixtures/check.js";
 
 const books = new URLPattern("/books/:id/:page?", "https://shop.test");
 assertEqual(books.pathname, "/books/:id/:page?");

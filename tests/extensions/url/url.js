@@ -1,17 +1,5 @@
 // URL and URLSearchParams.
-
-const assertEqual = (found, wanted, what = "") => {
-    if (found !== wanted) throw new Error(`${what}: ${found} is not ${wanted}`);
-};
-const assertThrows = (action, message) => {
-    try {
-        action();
-    } catch (error) {
-        assertEqual(`${error.name}: ${error.message}`, message);
-        return;
-    }
-    throw new Error(`nothing thrown: ${message}`);
-};
+import { assertEqual, assertThrows } from "../fixtures/check.js";
 
 const url = new URL("../b?x=1#top", "https://user:secret@example.test:8080/a/a/c");
 const parts = {

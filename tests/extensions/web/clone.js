@@ -1,8 +1,6 @@
 // structuredClone, and packets between realms.
+import { assertEqual } from "../fixtures/check.js";
 
-const assertEqual = (found, wanted, what = "") => {
-    if (!Object.is(found, wanted)) throw new Error(`${what}: ${String(found)} is not ${String(wanted)}`);
-};
 const assertRefused = (action, message) => {
     try {
         action();

@@ -1,18 +1,17 @@
 // Events, abort signals, DOMException, microtasks, marks and base64.
+import { assertText } from "../fixtures/check.js";
+
 const log = [];
-const expect = (actual, expected) => {
-  if (String(actual) !== String(expected)) throw new Error(`got ${actual}, expected ${expected}`);
-};
 
 const target = new EventTarget();
 target.addEventListener("a", event => log.push("one", event.eventPhase, event.target === target), { once: true });
 target.addEventListener("a", { handleEvent: event => event.preventDefault() });
 const controller = new AbortController();
 target.addEventListener("a", () => log.push("until aborted"), { signal: controller.signal });
-expect(target.dispatchEvent(new Event("a", { cancelable: true })), false);
+assertText(target.dispatchEvent(new Event("a", { cancelable: true })), false);
 controller.abort();
 target.dispatchEvent(new Event("a"));
-expect(log, "one,2,true,until aborted");
+assertText(log, "one,2,true,until aborted");
 
 // An event climbs through objects that look like nodes: capturing listeners first, from the outside.
 class Node extends EventTarget {
@@ -27,34 +26,34 @@ for (const node of [root, middle, leaf]) {
   node.addEventListener("x", event => log.push(`${node.name} capture`), true);
 }
 leaf.dispatchEvent(new Event("x", { bubbles: true }));
-expect(log, "root capture,middle capture,leaf 2,leaf capture,middle 3,root 3");
+assertText(log, "root capture,middle capture,leaf 2,leaf capture,middle 3,root 3");
 
 const any = AbortSignal.any((function* () { yield controller.signal; })());
-expect([any.aborted, any.reason.name, any.reason.code], "true,AbortError,20");
-expect(Object.prototype.toString.call(new DOMException("m")), "[object DOMException]");
-expect([btoa("\xff\x00a"), atob(" /wBh ") === "\xff\x00a"], "/wBh,true");
+assertText([any.aborted, any.reason.name, any.reason.code], "true,AbortError,20");
+assertText(Object.prototype.toString.call(new DOMException("m")), "[object DOMException]");
+assertText([btoa("\xff\x00a"), atob(" /wBh ") === "\xff\x00a"], "/wBh,true");
 
 performance.mark("start", { startTime: 5 });
-expect(performance.measure("m", "start", undefined).startTime, 5);
+assertText(performance.measure("m", "start", undefined).startTime, 5);
 performance.measure("n", { start: 1, duration: 2 });
-expect(performance.getEntriesByName("n")[0].duration, 2);
+assertText(performance.getEntriesByName("n")[0].duration, 2);
 performance.clearMarks("start");
-expect(performance.getEntriesByType("mark").length, 0);
+assertText(performance.getEntriesByType("mark").length, 0);
 
 log.length = 0;
 queueMicrotask(() => log.push("microtask"));
-setTimeout(() => expect(log, "script,microtask"));
+setTimeout(() => assertText(log, "script,microtask"));
 log.push("script");
 
 const battery = await navigator.getBattery();
-expect([battery.charging, battery.level, battery.dischargingTime, battery === await navigator.getBattery()],
+assertText([battery.charging, battery.level, battery.dischargingTime, battery === await navigator.getBattery()],
   "false,1,Infinity,true");
 const listener = { count: 0, handleEvent() { this.count++; } };
 for (const _ of "12") battery.addEventListener("levelchange", listener);
 battery.dispatchEvent(new Event("levelchange"));
 battery.removeEventListener("levelchange", listener);
 battery.dispatchEvent(new Event("levelchange"));
-expect(listener.count, 1);
+assertText(listener.count, 1);
 
 // A signal that follows others reaches its listeners, though nobody else holds it.
 const late = new AbortController(), reasons = [];
@@ -63,4 +62,4 @@ AbortSignal.any([AbortSignal.any([late.signal]), late.signal])
 for (let i = 0; i < 20000; i++) AbortSignal.any([late.signal]);
 await new Promise(resolve => setTimeout(resolve));
 late.abort("late");
-expect(reasons, "late");
+assertText(reasons, "late");

@@ -1,9 +1,7 @@
 // WebIDL's conversions, with the messages of those that fail.
-const { converters: to, ...webidl } = globalThis.webidl;
+import { assertEqual } from "../fixtures/check.js";
 
-const assertEqual = (found, wanted) => {
-    if (!Object.is(found, wanted)) throw new Error(`${String(found)} is not ${String(wanted)}`);
-};
+const { converters: to, ...webidl } = globalThis.webidl;
 function message(f) {
     try {
         f();
