@@ -1,6 +1,5 @@
 #include "support/url/url.h"
 
-
 #include "support/url/host.h"
 #include "support/url/parser.h"
 #include "support/url/percent.h"
