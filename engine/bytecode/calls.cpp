@@ -10,6 +10,19 @@ namespace quor {
 
 using syntax::FunctionKind;
 
+namespace {
+
+/// Whether `new` may call the function.
+bool constructs(const syntax::Function& node) {
+    switch (node.kind) {
+        case FunctionKind::Declaration:
+        case FunctionKind::Expression: return !node.async && !node.generator;
+        case FunctionKind::Constructor:
+        case FunctionKind::DerivedConstructor: return true;
+        default: return false;
+    }
+}
+
 const Code* compile_now(Agent& agent, Index<FunctionCode> function) {
     if (compile(agent, function).threw()) return nullptr;
     const FunctionCode& record = agent.heap[function];
@@ -22,6 +35,32 @@ const Code* compile_now(Agent& agent, Index<FunctionCode> function) {
     code.constructs = constructs(node);
     code.news_plainly = code.constructs && !code.keeps_arguments;
     return &code;
+}
+
+/// The function's code, compiled now if need be. Null: threw.
+const Code* ready_code(Agent& agent, Index<FunctionCode> function) {
+    const Code* code = agent.heap[function].code.get();
+    return code ? code : compile_now(agent, function);
+}
+
+/// Puts a frame for `code` over the function at `base`, its `this` and `count` arguments. Null: threw.
+[[gnu::always_inline]] inline Frame* push_frame(Agent& agent, const Code* code, Slots environment, Value* base,
+                                                std::uint32_t count, std::uint32_t entry) {
+    Frame* frame = agent.frame + 1;
+    Value* registers = base + 1;
+    if (frame > agent.last_frame || registers + code->registers > agent.stack_limit) [[unlikely]] {
+        if (!extend_stacks(agent, frame, registers + code->registers)) return nullptr;
+    }
+    while (count < code->parameters) registers[++count] = undefined;
+    frame->ip = code->instructions.data();
+    frame->registers = registers;
+    frame->code = code;
+    frame->environment = environment;
+    frame->entry = entry;
+    agent.frame = frame;
+    return frame;
+}
+
 }
 
 Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32_t entry, Value new_target) {
@@ -160,6 +199,9 @@ ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new
                                 : function.function(agent, base[1], arguments, gc);
 }
 
+namespace {
+
+/// Starts a loop for a closure.
 ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
     TRY(agent.check_stack());
     const ECMAScriptFunctionHeapData& function = agent.heap[Index<ECMAScriptFunctionHeapData>(*base)];
@@ -168,6 +210,8 @@ ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
                              ? push_frame(agent, code, function.environment, base, count, Frame::FromNative)
                              : push_function(agent, base, count, Frame::FromNative, {});
     return frame ? run(agent, undefined, gc) : Threw{};
+}
+
 }
 
 ThrowOr<> call_on_stack(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
@@ -195,6 +239,9 @@ ThrowOr<> call_on_stack(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
     }
 }
 
+namespace {
+
+/// The same with `new`. base[1] is free.
 ThrowOr<> construct_on_stack(Agent& agent, Value* base, std::uint32_t count, Object new_target, Gc gc) {
     while (base->tag() == Tag::BoundFunction) {
         const bool own = new_target == *base;
@@ -215,8 +262,6 @@ ThrowOr<> construct_on_stack(Agent& agent, Value* base, std::uint32_t count, Obj
         default: base[1] = undefined; return call_builtin(agent, base, count, new_target, gc);
     }
 }
-
-namespace {
 
 /// Copies a native call's values to the stack. Null: threw.
 [[gnu::always_inline]] inline Value* push_call(Agent& agent, Value function, Value this_value,
@@ -259,16 +304,6 @@ ThrowOr<Object> Construct(Agent& agent, Object constructor, std::span<const Valu
 bool is_callable(const Agent& agent, Value value) {
     if (value.is_function_kind()) return true;
     return value.tag() == Tag::Proxy && agent.heap[Index<ProxyHeapData>(value)].callable;
-}
-
-bool constructs(const syntax::Function& node) {
-    switch (node.kind) {
-        case FunctionKind::Declaration:
-        case FunctionKind::Expression: return !node.async && !node.generator;
-        case FunctionKind::Constructor:
-        case FunctionKind::DerivedConstructor: return true;
-        default: return false;
-    }
 }
 
 bool is_constructor(const Agent& agent, Value value) {

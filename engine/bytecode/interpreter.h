@@ -8,13 +8,6 @@
 
 namespace quor {
 
-/// The function's code, compiled now if need be. Null: threw.
-const Code* compile_now(Agent& agent, Index<FunctionCode> function);
-inline const Code* ready_code(Agent& agent, Index<FunctionCode> function) {
-    const Code* code = agent.heap[function].code.get();
-    return code ? code : compile_now(agent, function);
-}
-
 /// The first value of the stack that nobody uses: behind the running frame's registers, and behind what native code has
 /// put there for a call that it prepares.
 inline Value* top_of_stack(const Agent& agent) {
@@ -25,24 +18,8 @@ inline Value* top_of_stack(const Agent& agent) {
 /// Makes room for one more frame and for the stack up to `top`. False: threw the RangeError of too deep recursion.
 bool extend_stacks(Agent& agent, const Frame* frame, const Value* top);
 
-/// Puts a frame for `code` over the function at `base`, its `this` and `count` arguments. Null: threw.
-[[gnu::always_inline]] inline Frame* push_frame(Agent& agent, const Code* code, Slots environment, Value* base,
-                                                std::uint32_t count, std::uint32_t entry) {
-    Frame* frame = agent.frame + 1;
-    Value* registers = base + 1;
-    if (frame > agent.last_frame || registers + code->registers > agent.stack_limit) [[unlikely]] {
-        if (!extend_stacks(agent, frame, registers + code->registers)) return nullptr;
-    }
-    while (count < code->parameters) registers[++count] = undefined;
-    frame->ip = code->instructions.data();
-    frame->registers = registers;
-    frame->code = code;
-    frame->environment = environment;
-    frame->entry = entry;
-    agent.frame = frame;
-    return frame;
-}
-/// The same for any closure: also keeps surplus arguments, and refuses class constructors without `new`.
+/// Puts a frame over the closure at `base`, its `this` and `count` arguments; keeps surplus ones if the code wants
+/// them, and refuses class constructors without `new`. Null: threw.
 Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32_t entry, Value new_target);
 
 /// Runs the frame on top until it returns. `result`: the result register at the start.
@@ -56,12 +33,8 @@ Frame* unwind(Agent& agent);
 
 /// Calls whatever lies at `base`, with `this` and `count` arguments behind it at the top of the stack.
 ThrowOr<> call_on_stack(Agent& agent, Value* base, std::uint32_t count, Gc gc);
-/// The same with `new`. base[1] is free.
-ThrowOr<> construct_on_stack(Agent& agent, Value* base, std::uint32_t count, Object new_target, Gc gc);
 /// Calls a builtin function. new_target word 0: without `new`.
 ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new_target, Gc gc);
-/// Calls a closure natively.
-ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc);
 
 /// Runs a program: a script, eval code, or a module's body.
 ThrowOr<> run_program(Agent& agent, Index<FunctionCode> program, Slots environment, Value this_value, Gc gc);

@@ -113,7 +113,8 @@ ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, b
         return module ? undefined : Value(agent.realm().global_object);
     }
     if (hidden == "new.target") return undefined;
-    return get_global(agent, agent.realm(), name, or_undefined, gc);
+    Site unused;
+    return get_global_at(agent, name, or_undefined, unused, gc);
 }
 
 ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey name, Value value, bool strict, Gc gc) {
@@ -142,7 +143,10 @@ ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey na
             if (TRY(set(agent, *object, name, *kept, *object, gc)) || !strict) return {};
             return agent.throw_type_error("Could not set property '" + text(agent, name) + "'.");
         }
-        default: return put_global(agent, agent.realm(), name, value, strict, gc);
+        default: {
+            Site unused;
+            return put_global_at(agent, name, value, strict, unused, gc);
+        }
     }
 }
 
@@ -182,12 +186,6 @@ void throw_constant_error(Agent& agent, ErrorType type, Value message) {
 
 // --- Globals: first the top-level let, const and class of all scripts, then the global object
 
-ThrowOr<> get_global(Agent& agent, RealmRecord& realm, PropertyKey name, bool or_undefined, Gc gc) {
-    Site site;
-    (void)realm;
-    return get_global_at(agent, name, or_undefined, site, gc);
-}
-
 ThrowOr<> get_global_at(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc) {
     RealmRecord& realm = agent.realm();
     const ObjectRecord& lexicals = agent.heap[realm.global_lexicals];
@@ -207,12 +205,6 @@ ThrowOr<> get_global_at(Agent& agent, PropertyKey name, bool or_undefined, Site&
         return found.value;
     }
     return Get(agent, realm.global_object, name, gc);
-}
-
-ThrowOr<void> put_global(Agent& agent, RealmRecord& realm, PropertyKey name, Value value, bool strict, Gc gc) {
-    Site site;
-    (void)realm;
-    return put_global_at(agent, name, value, strict, site, gc);
 }
 
 ThrowOr<void> put_global_at(Agent& agent, PropertyKey name, Value value, bool strict, Site& site, Gc gc) {

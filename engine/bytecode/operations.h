@@ -101,8 +101,6 @@ ThrowOr<void> put_private(Agent& agent, Value base, PropertyKey name, Value valu
 ThrowOr<> has_private(Agent& agent, PropertyKey name, Value object);
 
 // --- calls.cpp
-/// Whether `new` may call the function.
-bool constructs(const syntax::Function& node);
 ThrowOr<void> make_this(Agent& agent, Value* base, Object new_target, Gc gc);
 ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc);
 /// Calls with the elements of the Array in base[2] as the arguments.
@@ -173,6 +171,9 @@ void initialise_global(Agent& agent, PropertyKey name, Value value);
 void enter_named_scope(Agent& agent, std::uint32_t variables, Value info);
 ThrowOr<void> enter_with(Agent& agent, Value object);
 void copy_scope(Agent& agent);
+/// Looks through all environments: for what a `with` or a sloppy direct eval may bind. `or_undefined`: for typeof.
+ThrowOr<> get_name(Agent& agent, Slots environment, PropertyKey name, bool or_undefined, Gc gc);
+ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc);
 ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Gc gc);
 ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc);
 ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Gc gc);
@@ -191,9 +192,8 @@ ThrowOr<void> bind_this(Agent& agent, Value value, Gc gc);
 ThrowOr<> direct_eval(Agent& agent, Value* base, std::uint32_t count, bool strict, Gc gc);
 ThrowOr<> direct_eval_spread(Agent& agent, Value* base, bool strict, Gc gc);
 
-// --- iteration.cpp. `record`: iterator, next method, state. The state is an Integer for Arrays (next method: word 0)
-// and
-//     for-in (next method: the Array of keys), where it counts; else undefined, and null once the record is spent.
+// --- iteration.cpp. `record`: iterator, next method, state. The state counts for Arrays (whose next method is word 0)
+//     and for-in (the Array of keys); else it is undefined, and null once the record is spent.
 ThrowOr<void> begin_iteration(Agent& agent, Value* record, Value iterable, Gc gc);
 ThrowOr<void> begin_async_iteration(Agent& agent, Value* record, Value iterable, Gc gc);
 ThrowOr<void> begin_enumeration(Agent& agent, Value* record, Value value, Gc gc);

@@ -314,7 +314,6 @@ ThrowOr<> yield(Agent& agent, Value* place, Value value, Gc gc) {
 /// promise that it has awaited.
 ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value, Gc gc) {
     Frame* frame = agent.frame;
-    frame->result = value;
     const bool async = place->tag() == Tag::AsyncGenerator;
     Value& state = record[3];
     const Resume how = told(state);

@@ -47,15 +47,6 @@ constexpr std::uint32_t imported_slot(Word reference) {
 /// The first slot that holds a variable.
 constexpr std::uint32_t first_variable(bool named) { return named ? 3 : 1; }
 
-// Names looked up at run time: `with`, sloppy direct eval, globals. `name` is a string key.
-
-/// GetBindingValue through all environments; ReferenceError "x is not defined", or undefined for typeof.
-ThrowOr<> get_name(Agent& agent, Slots environment, PropertyKey name, bool or_undefined, Gc gc);
-ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc);
-
-ThrowOr<> get_global(Agent& agent, RealmRecord& realm, PropertyKey name, bool or_undefined, Gc gc);
-ThrowOr<void> put_global(Agent& agent, RealmRecord& realm, PropertyKey name, Value value, bool strict, Gc gc);
-
 /// TypeError or ReferenceError for a binding that is not initialised, worded by what it is.
 Threw throw_uninitialised(Agent& agent, PropertyKey name);
 
