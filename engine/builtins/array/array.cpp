@@ -35,10 +35,17 @@ ThrowOr<void> set_length(Agent& agent, Object object, std::int64_t length, Gc gc
     return Set(agent, object, "length", make_number(agent.heap, length), OnRefusal::Throw, gc);
 }
 
-ThrowOr<std::int64_t> count_to_remove(Agent& agent, Arguments arguments, std::int64_t rest, Gc gc) {
-    if (arguments.size() < 2) return arguments.size() == 0 ? 0 : rest;
-    const double count = TRY(ToIntegerOrInfinity(agent, arguments[1], gc));
-    return static_cast<std::int64_t>(std::clamp(count, 0.0, static_cast<double>(rest)));
+ThrowOr<Splicing> read_splicing(Agent& agent, Arguments arguments, std::int64_t length, Gc gc) {
+    const std::int64_t start = TRY(relative_index(agent, arguments[0], length, gc)), rest = length - start;
+    std::int64_t removed = arguments.size() == 0 ? 0 : rest;
+    if (arguments.size() >= 2) {
+        const double count = TRY(ToIntegerOrInfinity(agent, arguments[1], gc));
+        removed = static_cast<std::int64_t>(std::clamp(count, 0.0, static_cast<double>(rest)));
+    }
+    const Arguments items = arguments.from(2);
+    const std::int64_t new_length = length + items.size() - removed;
+    if (new_length > Value::max_integer) return agent.throw_type_error("Target index overflowed");
+    return Splicing{start, removed, new_length, items};
 }
 
 namespace {

@@ -56,9 +56,12 @@ inline ThrowOr<std::int64_t> relative_end(Agent& agent, Value argument, std::int
     return argument.is_undefined() ? ThrowOr<std::int64_t>(length) : relative_index(agent, argument, length, gc);
 }
 
-/// How many elements splice and its kin take out of the `rest` from their start on: the second argument, all of them
-/// without it, none without any argument.
-ThrowOr<std::int64_t> count_to_remove(Agent& agent, Arguments arguments, std::int64_t rest, Gc gc);
+/// What the arguments ( start, deleteCount, ...items ) of splice and toSpliced ask for.
+struct Splicing {
+    std::int64_t start, removed, new_length;
+    Arguments items;
+};
+ThrowOr<Splicing> read_splicing(Agent& agent, Arguments arguments, std::int64_t length, Gc gc);
 
 /// 10.4.2.3 ArraySpeciesCreate
 ThrowOr<Object> ArraySpeciesCreate(Agent& agent, Object original, std::int64_t length, Gc gc);
@@ -71,9 +74,6 @@ struct Found {
 enum class Direction : std::uint8_t { Ascending, Descending };
 ThrowOr<Found> FindViaPredicate(Agent& agent, Object object, std::int64_t length, Direction direction,
                                 Arguments arguments, Gc gc);
-
-/// Sorts values by 23.1.3.30.2 CompareArrayElements. `comparator`: a function, or undefined.
-ThrowOr<void> sort_values(Agent& agent, ScopedList<>& values, Value comparator, Gc gc);
 
 /// 23.1.5.1 CreateArrayIterator
 Object CreateArrayIterator(Agent& agent, Object object, CollectionIteratorHeapData::Kind kind);

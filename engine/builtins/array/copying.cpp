@@ -101,11 +101,8 @@ ThrowOr<> to_reversed(Agent& agent, Value this_value, Arguments, Gc gc) {
 ThrowOr<> to_spliced(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     const std::int64_t length = TRY(length_of(agent, *object, gc));
-    const std::int64_t start = TRY(relative_index(agent, arguments[0], length, gc));
-    const std::int64_t skipped = TRY(count_to_remove(agent, arguments, length - start, gc));
-    const Arguments items = arguments.from(2);
-    const std::int64_t added = items.size(), new_length = length + added - skipped;
-    if (new_length > Value::max_integer) return agent.throw_type_error("Target index overflowed");
+    const auto [start, skipped, new_length, items] = TRY(read_splicing(agent, arguments, length, gc));
+    const std::int64_t added = items.size();
     const auto read = [&](std::int64_t k) -> ThrowOr<> {
         if (k < start) return read_element(agent, *object, k, gc);
         if (k < start + added) return items[static_cast<std::uint32_t>(k - start)];

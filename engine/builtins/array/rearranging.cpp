@@ -66,11 +66,8 @@ ThrowOr<> reverse(Agent& agent, Value this_value, Arguments, Gc gc) {
 ThrowOr<> splice(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     const std::int64_t length = TRY(length_of(agent, *object, gc));
-    const std::int64_t start = TRY(relative_index(agent, arguments[0], length, gc));
-    const std::int64_t removed = TRY(count_to_remove(agent, arguments, length - start, gc));
-    const Arguments items = arguments.from(2);
-    const std::int64_t added = items.size(), new_length = length + added - removed;
-    if (new_length > Value::max_integer) return agent.throw_type_error("Target index overflowed");
+    const auto [start, removed, new_length, items] = TRY(read_splicing(agent, arguments, length, gc));
+    const std::int64_t added = items.size();
 
     const Scoped taken(agent, TRY(ArraySpeciesCreate(agent, *object, removed, gc)));
     if (const std::span<Value> elements = plain_slots(agent, *object);

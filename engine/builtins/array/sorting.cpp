@@ -90,8 +90,7 @@ ThrowOr<void> sort_primitives_by_text(Agent& agent, ScopedList<>& values, Gc gc)
     return {};
 }
 
-}
-
+/// Sorts by 23.1.3.30.2 CompareArrayElements. `comparator`: a function, or undefined.
 ThrowOr<void> sort_values(Agent& agent, ScopedList<>& values, Value comparator_, Gc gc) {
     if (!comparator_.is_undefined()) {
         const Scoped comparator(agent, comparator_);
@@ -110,6 +109,8 @@ ThrowOr<void> sort_values(Agent& agent, ScopedList<>& values, Value comparator_,
         const String right = TRY(ToString(agent, *other, gc));
         return compare_text(agent.heap, *left, right) < 0;
     });
+}
+
 }
 
 namespace array_builtins {

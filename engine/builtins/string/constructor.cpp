@@ -11,20 +11,10 @@ namespace quor {
 
 namespace {
 
-/// 20.4.3.3.1 SymbolDescriptiveString ( sym )
-ThrowOr<String> descriptive_text(Agent& agent, Value symbol) {
-    const String description = key_text(agent, PropertyKey(symbol));
-    TextBuilder text;
-    for (const std::string_view part :
-         {std::string_view("Symbol("), text_of(agent, description), std::string_view(")")})
-        text.add(part);
-    return text.finish(agent);
-}
-
 /// 22.1.1.1 String ( value )
 ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
     const Value value = arguments[0];
-    if (!new_target && value.is_symbol()) return descriptive_text(agent, value);
+    if (!new_target && value.is_symbol()) return SymbolDescriptiveString(agent, value);
     const Scoped target(agent, new_target);
     const Scoped text(agent, arguments.size() ? TRY(ToString(agent, value, gc)) : String());
     if (!*target) return *text;
