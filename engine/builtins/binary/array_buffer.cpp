@@ -4,6 +4,10 @@
 
 namespace quor {
 
+namespace {
+
+using BufferIndex = Index<BufferHeapData>;
+
 /// 25.1.3.7 GetArrayBufferMaxByteLengthOption ( options )
 ThrowOr<std::optional<std::uint64_t>> GetArrayBufferMaxByteLengthOption(Agent& agent, Value options, Gc gc) {
     if (!options.is_object()) return std::optional<std::uint64_t>();
@@ -11,10 +15,6 @@ ThrowOr<std::optional<std::uint64_t>> GetArrayBufferMaxByteLengthOption(Agent& a
     if (maximum.is_undefined()) return std::optional<std::uint64_t>();
     return std::optional(TRY(to_index(agent, maximum, gc)));
 }
-
-namespace {
-
-using BufferIndex = Index<BufferHeapData>;
 
 ThrowOr<> construct(Agent& agent, Arguments arguments, Value new_target_, bool shared, Gc gc) {
     if (!new_target_)

@@ -8,9 +8,6 @@
 
 namespace quor {
 
-/// The argument of a buffer's length: the second one's `maxByteLength`, or nothing.
-ThrowOr<std::optional<std::uint64_t>> GetArrayBufferMaxByteLengthOption(Agent& agent, Value options, Gc gc);
-
 /// 7.1.22 ToIndex
 inline ThrowOr<std::uint64_t> to_index(Agent& agent, Value value, Gc gc) {
     if (value.is_integer() && value.as_integer() >= 0) [[likely]]
@@ -26,9 +23,8 @@ ThrowOr<View> revalidate(Agent& agent, Object array);
 /// 23.2.5.1.3 InitializeTypedArrayFromArrayBuffer: offset (bytes) and length (elements) as scripts give them.
 ThrowOr<Object> create_over_buffer(Agent& agent, Element type, Object buffer, Value offset, Value length, Gc gc);
 
-/// 23.2.4.2 TypedArrayCreateFromConstructor: steps 2 and 3 check what the constructor answered.
+/// Steps 2 and 3 of 23.2.4.2 TypedArrayCreateFromConstructor, which check what the constructor answered.
 ThrowOr<Object> check_constructed(Agent& agent, Object made, std::optional<std::uint64_t> length);
-ThrowOr<Object> TypedArrayCreateFromConstructor(Agent& agent, Object constructor, std::uint64_t length, Gc gc);
 /// 23.2.4.1 TypedArraySpeciesCreate ( exemplar, « length » )
 ThrowOr<Object> TypedArraySpeciesCreate(Agent& agent, Object exemplar, std::uint64_t length, Gc gc);
 

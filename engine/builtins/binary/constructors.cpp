@@ -22,9 +22,14 @@ ThrowOr<Object> check_constructed(Agent& agent, Object made, std::optional<std::
     return made;
 }
 
+namespace {
+
+/// 23.2.4.2 TypedArrayCreateFromConstructor ( constructor, « length » )
 ThrowOr<Object> TypedArrayCreateFromConstructor(Agent& agent, Object constructor, std::uint64_t length, Gc gc) {
     const Value argument = make_number(agent.heap, length);
     return check_constructed(agent, TRY(Construct(agent, constructor, {&argument, 1}, {}, gc)), length);
+}
+
 }
 
 ThrowOr<Object> TypedArraySpeciesCreate(Agent& agent, Object exemplar, std::uint64_t length, Gc gc) {

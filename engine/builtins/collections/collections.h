@@ -6,11 +6,6 @@
 
 namespace quor {
 
-/// 9.13 CanBeHeldWeakly: objects, and symbols that Symbol.for didn't make
-bool CanBeHeldWeakly(const Heap& heap, Value value);
-/// "1 is not a non-null object or unique symbol"
-Threw throw_invalid_weak_key(Agent& agent, Value value);
-
 /// -0 and 0 are one key.
 inline Value canonical_key(Value key) { return key == minus_zero ? Value::integer(0) : key; }
 

@@ -11,6 +11,15 @@ namespace {
 ThrowOr<> weak_map_set(Agent& agent, Value this_value, Arguments arguments, Gc);
 ThrowOr<> weak_set_add(Agent& agent, Value this_value, Arguments arguments, Gc);
 
+/// 9.13 CanBeHeldWeakly: objects, and symbols that Symbol.for didn't make
+bool CanBeHeldWeakly(const Heap& heap, Value value) {
+    return value.is_object() || (value.is_symbol() && !heap[Index<SymbolHeapData>(value)].registered);
+}
+
+Threw throw_invalid_weak_key(Agent& agent, Value value) {
+    return agent.throw_type_error(display_text(agent, value) + " is not a non-null object or unique symbol");
+}
+
 // --- WeakMap
 
 ThrowOr<WeakTable<MapEntry>*> this_map(Agent& agent, Value value) {
@@ -191,14 +200,6 @@ constexpr BuiltinProperty registry_properties[] = {
 template <Intrinsic prototype>
 constexpr BuiltinProperty only_prototype[] = {link("prototype", prototype, Attributes(0))};
 
-}
-
-bool CanBeHeldWeakly(const Heap& heap, Value value) {
-    return value.is_object() || (value.is_symbol() && !heap[Index<SymbolHeapData>(value)].registered);
-}
-
-Threw throw_invalid_weak_key(Agent& agent, Value value) {
-    return agent.throw_type_error(display_text(agent, value) + " is not a non-null object or unique symbol");
 }
 
 namespace {

@@ -8,9 +8,6 @@ namespace quor {
 ThrowOr<> parse_json(Agent& agent, std::string_view text);
 
 /// 25.5.2 JSON.stringify ( value [ , replacer [ , space ] ] ): a String or undefined
-ThrowOr<> stringify_json(Agent& agent, Value value, Value replacer, Value space, Gc gc);
-
-/// The function JSON.stringify.
 ThrowOr<> json_stringify(Agent& agent, Value this_value, Arguments arguments, Gc gc);
 
 }

@@ -360,12 +360,8 @@ ThrowOr<std::vector<PropertyKey>> Serializer::enumerable_keys(Object object_) {
 
 }
 
-ThrowOr<> stringify_json(Agent& agent, Value value, Value replacer, Value space, Gc gc) {
-    return Serializer(agent, gc).run(value, replacer, space);
-}
-
 ThrowOr<> json_stringify(Agent& agent, Value, Arguments arguments, Gc gc) {
-    return stringify_json(agent, arguments[0], arguments[1], arguments[2], gc);
+    return Serializer(agent, gc).run(arguments[0], arguments[1], arguments[2]);
 }
 
 }

@@ -7,6 +7,9 @@
 
 namespace quor {
 
+namespace {
+
+/// The pattern with this source and these flags, shared by all RegExps that have them.
 Index<PatternHeapData> find_pattern(Agent& agent, const String& source, regex::Flags flags) {
     Heap& heap = agent.heap;
     RegExpMemory& memory = *agent.regexps;
@@ -31,6 +34,8 @@ Index<PatternHeapData> find_pattern(Agent& agent, const String& source, regex::F
     const Index<PatternHeapData> made = heap.make(std::move(pattern));
     memory.patterns.insert(own_hash, made.number());
     return made;
+}
+
 }
 
 Object create_regexp(Agent& agent, Index<PatternHeapData> pattern) {

@@ -12,8 +12,6 @@ namespace regex = quillmere::regex;
 
 // --- patterns.cpp
 
-/// The pattern with this source and these flags, shared by all RegExps that have them.
-Index<PatternHeapData> find_pattern(Agent& agent, const String& source, regex::Flags flags);
 /// A new RegExp of the running realm.
 Object create_regexp(Agent& agent, Index<PatternHeapData> pattern);
 /// 22.2.3.1 RegExpCreate ( P, F )
