@@ -12,20 +12,65 @@ namespace {
 
 /// Global properties after globalThis, Infinity, NaN and undefined, in order.
 constexpr std::pair<std::string_view, Intrinsic> global_bindings[] = {
-#define GLOBAL(name) {#name, Intrinsic::name},
-    GLOBAL(eval) GLOBAL(isFinite) GLOBAL(isNaN) GLOBAL(parseFloat) GLOBAL(parseInt) GLOBAL(decodeURI)
-        GLOBAL(decodeURIComponent) GLOBAL(encodeURI) GLOBAL(encodeURIComponent) GLOBAL(escape) GLOBAL(unescape)
-            GLOBAL(AggregateError) GLOBAL(Array) GLOBAL(ArrayBuffer) GLOBAL(BigInt) GLOBAL(BigInt64Array)
-                GLOBAL(BigUint64Array) GLOBAL(Boolean) GLOBAL(DataView) GLOBAL(Date) GLOBAL(Error) GLOBAL(EvalError)
-                    GLOBAL(FinalizationRegistry) GLOBAL(Float32Array) GLOBAL(Float64Array) GLOBAL(Function)
-                        GLOBAL(Int8Array) GLOBAL(Int16Array) GLOBAL(Int32Array) GLOBAL(Iterator) GLOBAL(Map)
-                            GLOBAL(Number) GLOBAL(Object) GLOBAL(Promise) GLOBAL(Proxy) GLOBAL(RangeError)
-                                GLOBAL(ReferenceError) GLOBAL(RegExp) GLOBAL(Set) GLOBAL(SharedArrayBuffer)
-                                    GLOBAL(String) GLOBAL(Symbol) GLOBAL(SyntaxError) GLOBAL(TypeError)
-                                        GLOBAL(Uint8Array) GLOBAL(Uint8ClampedArray) GLOBAL(Uint16Array)
-                                            GLOBAL(Uint32Array) GLOBAL(URIError) GLOBAL(WeakMap) GLOBAL(WeakRef)
-                                                GLOBAL(WeakSet) GLOBAL(Atomics) GLOBAL(JSON) GLOBAL(Math)
-                                                    GLOBAL(Reflect) GLOBAL(Temporal)
+#define GLOBAL(name) \
+    { #name, Intrinsic::name }
+    GLOBAL(eval),
+    GLOBAL(isFinite),
+    GLOBAL(isNaN),
+    GLOBAL(parseFloat),
+    GLOBAL(parseInt),
+    GLOBAL(decodeURI),
+    GLOBAL(decodeURIComponent),
+    GLOBAL(encodeURI),
+    GLOBAL(encodeURIComponent),
+    GLOBAL(escape),
+    GLOBAL(unescape),
+    GLOBAL(AggregateError),
+    GLOBAL(Array),
+    GLOBAL(ArrayBuffer),
+    GLOBAL(BigInt),
+    GLOBAL(BigInt64Array),
+    GLOBAL(BigUint64Array),
+    GLOBAL(Boolean),
+    GLOBAL(DataView),
+    GLOBAL(Date),
+    GLOBAL(Error),
+    GLOBAL(EvalError),
+    GLOBAL(FinalizationRegistry),
+    GLOBAL(Float32Array),
+    GLOBAL(Float64Array),
+    GLOBAL(Function),
+    GLOBAL(Int8Array),
+    GLOBAL(Int16Array),
+    GLOBAL(Int32Array),
+    GLOBAL(Iterator),
+    GLOBAL(Map),
+    GLOBAL(Number),
+    GLOBAL(Object),
+    GLOBAL(Promise),
+    GLOBAL(Proxy),
+    GLOBAL(RangeError),
+    GLOBAL(ReferenceError),
+    GLOBAL(RegExp),
+    GLOBAL(Set),
+    GLOBAL(SharedArrayBuffer),
+    GLOBAL(String),
+    GLOBAL(Symbol),
+    GLOBAL(SyntaxError),
+    GLOBAL(TypeError),
+    GLOBAL(Uint8Array),
+    GLOBAL(Uint8ClampedArray),
+    GLOBAL(Uint16Array),
+    GLOBAL(Uint32Array),
+    GLOBAL(URIError),
+    GLOBAL(WeakMap),
+    GLOBAL(WeakRef),
+    GLOBAL(WeakSet),
+    GLOBAL(Atomics),
+    GLOBAL(JSON),
+    GLOBAL(Math),
+    GLOBAL(Reflect),
+    GLOBAL(Temporal)
 #undef GLOBAL
 };
 
