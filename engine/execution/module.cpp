@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 
 #include "engine/execution/environment.h"
 #include "engine/execution/script.h"
@@ -138,6 +139,11 @@ const ParsedSource& source_of(const Agent& agent, ModuleIndex module) {
     return *agent.heap[agent.heap[agent.heap[module].program].source].parsed;
 }
 
+/// Tells the names of exports by their positions.
+auto export_name(const ParsedSource& source, const SourceTextModuleRecord& module) {
+    return [&](std::uint32_t position) { return source.names.text(module.exports[position].exported); };
+}
+
 }
 
 ModuleIndex create_module(Agent& agent, std::shared_ptr<const ParsedSource> parsed, std::string name,
@@ -146,6 +152,9 @@ ModuleIndex create_module(Agent& agent, std::shared_ptr<const ParsedSource> pars
     module.realm = realm;
     module.has_tla = parsed->program->has_await;
     syntax::EntryReader(*parsed, module).read();
+    module.exports_by_name.resize(module.exports.size());
+    std::iota(module.exports_by_name.begin(), module.exports_by_name.end(), 0);
+    std::ranges::sort(module.exports_by_name, {}, export_name(*parsed, module));
     module.loaded_modules.resize(module.requests.size());
     const ModuleIndex index = agent.heap.make(std::move(module));
     agent.heap.edit(index).program = add_source(agent, std::move(parsed), std::move(name), realm, index.word());
@@ -180,9 +189,10 @@ ResolvedBinding resolve(const Agent& agent, ModuleIndex module, std::string_view
         visited.push_back({module, name});
         const SourceTextModuleRecord& record = agent.heap[module];
         const ParsedSource& source = source_of(agent, module);
-        const auto found = std::ranges::find(
-            record.exports, name, [&](const ExportEntry& entry) { return source.names.text(entry.exported); });
-        if (found == record.exports.end()) break;
+        const auto name_of = export_name(source, record);
+        const auto position = std::ranges::lower_bound(record.exports_by_name, name, {}, name_of);
+        if (position == record.exports_by_name.end() || name_of(*position) != name) break;
+        const ExportEntry* found = &record.exports[*position];
         if (found->local) {
             const syntax::Symbol& symbol = source.symbols[found->local];
             return {ResolvedBinding::Found, module, first_variable(source.scopes[symbol.scope].named) + symbol.slot};

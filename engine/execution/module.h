@@ -50,9 +50,10 @@ struct SourceTextModuleRecord {
     std::vector<Index<SourceTextModuleRecord>> loaded_modules;  // by request; 0: not loaded
     std::vector<ImportEntry> imports;
     std::vector<ExportEntry> exports;
-    std::vector<std::uint32_t> star_exports;  // requests
-    Value json;                               // what the variable of a JSON module holds; word 0 for others
-    Value evaluation_error;                   // word 0: none
+    std::vector<std::uint32_t> exports_by_name;  // positions in `exports`, sorted by the names' texts
+    std::vector<std::uint32_t> star_exports;     // requests
+    Value json;                                  // what the variable of a JSON module holds; word 0 for others
+    Value evaluation_error;                      // word 0: none
     std::uint32_t dfs_index = 0, dfs_ancestor = 0, pending_async = 0;
     /// When its asynchronous evaluation began, among all modules. 0: it has none; `async_done`: it is over.
     std::uint32_t async_order = 0;
