@@ -3,7 +3,7 @@
 
   tests/run.py BUILD [WORD]     WORD: only script tests whose path contains it
 
-A script test is a file tests/FOLDER/**/*.js or *.ts. Those below tests/engine/ run under quor-run, the others
+A script test is a file tests/FOLDER/**/*.js, *.mjs, *.ts or *.tsx. Those below tests/engine/ run under quor-run, the others
 under `quillmere run`. It passes when it ends with status 0; with a file NAME.out beside it, standard output must
 equal that; with NAME.err, the status must be 1 and standard error equal that. Files below a folder `fixtures` are
 no tests.

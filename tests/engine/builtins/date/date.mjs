@@ -1,5 +1,6 @@
-// Each row: an expression and what it gives.
-const rows = [
+import { check } from "../fixtures/table.mjs";
+
+check([
     [() => new Date(0).toISOString(), "1970-01-01T00:00:00.000Z"],
     [() => new Date(2026, 11, 31, 14, 30).getTime(), Date.UTC(2026, 11, 31, 14, 30)],
     [() => new Date("2024-02-29").getDay(), 4],
@@ -15,13 +16,4 @@ const rows = [
     [() => Date.UTC(99, 0), 915148800000],
     [() => Date.prototype.getTime.call({}), "TypeError: this is not a Date object."],
     [() => new Date(NaN).toISOString(), "RangeError: Invalid Date"],
-];
-for (const [run, expected] of rows) {
-    let actual;
-    try {
-        actual = run();
-    } catch (error) {
-        actual = String(error);
-    }
-    if (!Object.is(actual, expected)) throw new Error(`${run}: ${actual}, expected ${expected}`);
-}
+]);

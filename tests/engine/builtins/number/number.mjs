@@ -1,5 +1,6 @@
-// Each row: an expression and what it gives.
-const rows = [
+import { check } from "../fixtures/table.mjs";
+
+check([
     [() => (1.005).toFixed(2), "1.00"],
     [() => (2.5).toFixed(0), "3"],
     [() => (-1e-10).toFixed(2), "-0.00"],
@@ -31,13 +32,4 @@ const rows = [
     [() => Math.hypot(NaN, Infinity), Infinity],
     [() => Math.sumPrecise([1e20, 0.1, -1e20]), 0.1],
     [() => Math.sumPrecise([1, "2"]), "TypeError: Iterator may only contain numbers"],
-];
-for (const [run, expected] of rows) {
-    let actual;
-    try {
-        actual = run();
-    } catch (error) {
-        actual = String(error);
-    }
-    if (!Object.is(actual, expected)) throw new Error(`${run}: ${String(actual)}, expected ${String(expected)}`);
-}
+]);

@@ -1,28 +1,4 @@
-/** A value as the tables below write it. */
-function show(value) {
-  if (typeof value === "string") return '"' + value + '"';
-  if (typeof value !== "object" || value === null || value.length === undefined) return String(value);
-  let text = "[";
-  for (let i = 0; i < value.length; i++) text += (i ? ", " : "") + show(value[i]);
-  return text + "]";
-}
-
-let failures = 0;
-function check(table) {
-  for (let i = 0; i < table.length; i++) {
-    const run = table[i][0];
-    let result;
-    try {
-      result = show(run());
-    } catch (error) {
-      result = error.name + ": " + error.message;
-    }
-    const expected = show(table[i][1]);
-    if (result === expected || result === table[i][1]) continue;
-    failures++;
-    print(run + "\n  gives    " + result + "\n  expected " + expected);
-  }
-}
+import { check } from "../fixtures/table.mjs";
 
 const face = "\u{1F600}"; // D83D DE00
 
@@ -170,5 +146,3 @@ check([
   }
   check([[() => wrong, 0], [() => text.indexOf("b"), units.length - 1], [() => text.lastIndexOf("é"), units.length - 5]]);
 }
-
-if (failures) throw new Error(failures + " failed");

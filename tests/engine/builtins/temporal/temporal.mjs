@@ -1,3 +1,5 @@
+import { check } from "../fixtures/table.mjs";
+
 const { Instant, PlainTime, Duration } = Temporal;
 const at = (text) => Instant.from(text);
 const epoch = new Instant(0n), half = new Instant(1_500_000_000n);
@@ -5,8 +7,7 @@ const read = []; // the names of the options that were read
 const watched = (options) => new Proxy(options, { get: (target, key) => (read.push(key), target[key]) });
 const reading = (run) => (read.splice(0), run(), read.join());
 
-// Each row: an expression and what it gives as a text.
-const rows = [
+check([
     [() => Object.getOwnPropertyNames(Temporal), "Instant,PlainTime,Duration"],
     [() => [Instant.length, PlainTime.length, Duration.length, Instant.name], "1,0,0,Instant"],
     [() => [Temporal, epoch, new Duration()].map((it) => Object.prototype.toString.call(it)),
@@ -80,14 +81,4 @@ const rows = [
     [() => new PlainTime(12, 30, 7).toString({ smallestUnit: "minute" }), "12:30"],
     [() => JSON.stringify(new PlainTime(12, 30, 0, 500)), '"12:30:00.5"'],
     [() => PlainTime.prototype.add.call(epoch), "TypeError: Object is not a Temporal PlainTime"],
-];
-for (const [run, expected] of rows) {
-    let actual;
-    try {
-        const result = run();
-        actual = Array.isArray(result) ? result.join() : result.toString();
-    } catch (error) {
-        actual = String(error);
-    }
-    if (actual !== expected) throw new Error(`${run}: ${actual}, expected ${expected}`);
-}
+].map(([run, expected]) => [() => String(run()), expected]));
