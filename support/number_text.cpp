@@ -414,7 +414,7 @@ double read_digits(std::string_view& text, int radix) {
 }
 
 double string_to_number(std::string_view text) {
-    text = utf::trim_end(utf::trim_start(text));
+    text = utf::trim(text);
     if (text.empty()) return 0;
     if (text.size() > 1 && text[0] == '0') {
         const char mark = text[1] | 0x20;

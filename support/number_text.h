@@ -2,6 +2,7 @@
 
 // Numbers as text and back, as ECMA-262 has it. Texts are WTF-8. Every result is rounded once, from the exact value.
 
+#include <charconv>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -44,5 +45,15 @@ double parse_int(std::string_view text, std::int32_t radix);
 /// The value of the digits that `text` begins with, letters of both cases counting from 10, rounded once. `text` moves
 /// behind them; without any digit the answer is NaN.
 double read_digits(std::string_view& text, int radix);
+
+/// The integer that the whole text is, perhaps behind "+"; none when it is anything else or too large.
+template <class Integer>
+std::optional<Integer> read_integer(std::string_view text, int radix = 10) {
+    text.remove_prefix(text.starts_with('+'));
+    Integer value;
+    const char* const behind = text.data() + text.size();
+    const auto [end, error] = std::from_chars(text.data(), behind, value, radix);
+    return error == std::errc() && end == behind ? std::optional(value) : std::nullopt;
+}
 
 }

@@ -40,6 +40,7 @@ std::string from_utf16(std::u16string_view text);  // lone surrogates stay, as W
 bool is_white_space(char32_t point);
 std::string_view trim_start(std::string_view text);
 std::string_view trim_end(std::string_view text);
+inline std::string_view trim(std::string_view text) { return trim_end(trim_start(text)); }
 
 /// How many ASCII bytes the text begins with.
 std::size_t ascii_length(std::string_view text);

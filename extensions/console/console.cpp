@@ -3,11 +3,11 @@
 #include <unistd.h>
 
 #include <cctype>
-#include <charconv>
 #include <unordered_map>
 
 #include "extensions/profile.h"
 #include "runtime/host_data.h"
+#include "support/number_text.h"
 #include "support/terminal.h"
 #include "support/utf.h"
 
@@ -105,16 +105,6 @@ void clear_console(Agent& agent, ConsoleState& console) {
 
 // --- %c: CSS declarations as escape sequences
 
-std::string_view trim(std::string_view text) { return utf::trim_start(utf::trim_end(text)); }
-
-template <class Number>
-std::optional<Number> read_number(std::string_view text, int base = 10) {
-    text.remove_prefix(text.starts_with('+'));
-    Number number;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), number, base);
-    return error == std::errc() && end == text.data() + text.size() ? std::optional(number) : std::nullopt;
-}
-
 /// The parameters of a colour sequence; empty for what is no colour.
 std::string color_code(std::string_view value, bool background) {
     constexpr std::pair<std::string_view, int> names[] = {
@@ -126,7 +116,7 @@ std::string color_code(std::string_view value, bool background) {
     }
     std::string parts;
     const auto add = [&](std::string_view text, int base) {
-        const auto part = read_number<std::uint8_t>(text, base);
+        const auto part = read_integer<std::uint8_t>(text, base);
         if (part) parts += ";" + std::to_string(*part);
         return part.has_value();
     };
@@ -136,8 +126,9 @@ std::string color_code(std::string_view value, bool background) {
     } else if (value.starts_with("rgb(") && value.ends_with(')')) {
         value = value.substr(4, value.size() - 5);
         const std::size_t first = value.find(','), second = value.find(',', first + 1);
-        valid = second != value.npos && first != value.npos && add(trim(value.substr(0, first)), 10) &&
-                add(trim(value.substr(first + 1, second - first - 1)), 10) && add(trim(value.substr(second + 1)), 10);
+        valid = second != value.npos && first != value.npos && add(utf::trim(value.substr(0, first)), 10) &&
+                add(utf::trim(value.substr(first + 1, second - first - 1)), 10) &&
+                add(utf::trim(value.substr(second + 1)), 10);
     }
     return valid ? (background ? "48;2" : "38;2") + parts : "";
 }
@@ -151,13 +142,13 @@ ThrowOr<> internal_css_to_ansi(Agent& agent, Value, Arguments arguments, Gc gc) 
         rest.remove_prefix(std::min(declaration.size() + 1, rest.size()));
         const std::size_t colon = declaration.find(':');
         if (colon == declaration.npos) continue;
-        const std::string_view property = trim(declaration.substr(0, colon)),
-                               value = trim(declaration.substr(colon + 1));
+        const std::string_view property = utf::trim(declaration.substr(0, colon)),
+                               value = utf::trim(declaration.substr(colon + 1));
         std::string code;
         if (property == "color" || property == "background-color") {
             code = color_code(value, property != "color");
         } else if (property == "font-weight") {
-            if (value == "bold" || read_number<std::int32_t>(value).value_or(0) >= 700) code = "1";
+            if (value == "bold" || read_integer<std::int32_t>(value).value_or(0) >= 700) code = "1";
         } else if (property == "font-style") {
             if (value == "italic") code = "3";
         } else if (property == "text-decoration") {

@@ -1,13 +1,13 @@
 // The registry behind navigator.locks: who holds a name, and who waits for it.
 
 #include <algorithm>
-#include <charconv>
 #include <deque>
 #include <unordered_map>
 
 #include "extensions/profile.h"
 #include "runtime/host_data.h"
 #include "support/json.h"
+#include "support/number_text.h"
 
 namespace quillmere {
 
@@ -45,12 +45,7 @@ struct LockRegistry {
 };
 
 /// The number that names a request; 0, which none has, for any other text.
-std::uint64_t read_id(std::string_view text) {
-    if (text.starts_with('+')) text.remove_prefix(1);
-    std::uint64_t id = 0;
-    const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), id);
-    return error == std::errc() && end == text.data() + text.size() ? id : 0;
-}
+std::uint64_t read_id(std::string_view text) { return read_integer<std::uint64_t>(text).value_or(0); }
 
 std::string internal_locks_request(LockRegistry& registry, Text name, Text mode, Flag if_available, Flag steal) {
     if (name.starts_with('-')) return "error:Invalid lock name";

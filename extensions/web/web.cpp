@@ -1,6 +1,5 @@
 // The ops behind the small web APIs: base64, text encodings, clocks, the user agent.
 
-#include <charconv>
 #include <chrono>
 
 #include "engine/objects/object.h"
@@ -8,6 +7,7 @@
 #include "runtime/bytes.h"
 #include "runtime/host_data.h"
 #include "support/base64.h"
+#include "support/number_text.h"
 #include "support/text_codec.h"
 #include "support/utf.h"
 
@@ -62,12 +62,9 @@ std::string from_byte_text(std::string_view text) {
     std::string bytes;
     while (!text.empty()) {
         const std::size_t comma = std::min(text.find(','), text.size());
-        std::string_view piece = utf::trim_start(utf::trim_end(text.substr(0, comma)));
+        const auto byte = read_integer<std::uint8_t>(utf::trim(text.substr(0, comma)));
         text.remove_prefix(std::min(comma + 1, text.size()));
-        if (piece.starts_with('+')) piece.remove_prefix(1);
-        std::uint8_t byte;
-        const auto [end, error] = std::from_chars(piece.data(), piece.data() + piece.size(), byte);
-        if (error == std::errc() && end == piece.data() + piece.size()) bytes += static_cast<char>(byte);
+        if (byte) bytes += static_cast<char>(*byte);
     }
     return bytes;
 }
