@@ -105,7 +105,7 @@ private:
 }
 
 std::expected<void, CoreError> run_repl(const ReplOptions& options, const QuillmereConfig& config) {
-    auto created = Runtime::create({.extensions = reference_profile(true),
+    auto created = Runtime::create({.extensions = reference_profile(),
                                     .print_internals = options.print_internals || config.runtime.print_internals});
     if (!created) return std::unexpected(std::move(created).error());
     Runtime& runtime = *created->release();  // until the process ends

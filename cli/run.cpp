@@ -30,7 +30,7 @@ std::expected<void, CoreError> run_command(const RunOptions& options) {
     if (const auto text = read_source_file(options.path); !text) return std::unexpected(text.error());
 
     const bool verbose = options.verbose || found.config.runtime.verbose;
-    auto runtime = Runtime::create({.extensions = reference_profile(true),
+    auto runtime = Runtime::create({.extensions = reference_profile(),
                                     .profile = {.arguments = options.arguments, .reload = options.reload},
                                     .import_map = *import_map,
                                     .jsx_import_source = found.config.runtime.jsx_import_source,

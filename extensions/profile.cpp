@@ -7,12 +7,11 @@ namespace quillmere {
 extern const ScriptSource webidl_scripts[];
 constinit const Extension webidl_extension{.name = "quillmere:webidl", .scripts = webidl_scripts};
 
-std::span<const Extension> reference_profile(bool with_window) {
+std::span<const Extension> reference_profile() {
     static const std::array extensions = {
         webidl_extension, console_extension, time_extension,  url_extension,
         web_extension,    streams_extension, locks_extension,
     };
-    (void)with_window;
     return extensions;
 }
 

@@ -10,7 +10,7 @@ namespace quillmere {
 extern const Extension webidl_extension, console_extension, time_extension, url_extension, web_extension,
     streams_extension, locks_extension;
 
-/// What every runtime of the program offers, in the order of the descriptors. Workers have no windows.
-std::span<const Extension> reference_profile(bool with_window);
+/// What every runtime of the program offers.
+std::span<const Extension> reference_profile();
 
 }

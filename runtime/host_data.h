@@ -17,13 +17,10 @@
 
 namespace quillmere {
 
-struct WorkerContext;
-
 /// What a runtime is made with, as far as extensions ask for it.
 struct ProfileOptions {
     std::vector<std::string> arguments;  // of the script
     bool reload = false;                 // download remote modules again
-    WorkerContext* worker = nullptr;     // null: the main program
 };
 
 /// The promise of an op that ends later, by a number that other threads may keep.

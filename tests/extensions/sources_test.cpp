@@ -8,7 +8,7 @@
 using namespace quillmere;
 
 TEST(EmbeddedSources, Parse) {
-    for (const Extension& extension : reference_profile(true)) {
+    for (const Extension& extension : reference_profile()) {
         for (const ScriptSource* sources : {extension.scripts, extension.modules}) {
             for (; sources && !sources->name.empty(); ++sources) {
                 const auto parsed =
