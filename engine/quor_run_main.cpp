@@ -11,7 +11,6 @@
 #include <deque>
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -23,6 +22,7 @@
 #include "engine/objects/buffer.h"
 #include "engine/objects/object.h"
 #include "engine/values/convert.h"
+#include "support/files.h"
 #include "support/memory.h"
 
 namespace quor {
@@ -51,7 +51,7 @@ public:
         if (const auto known = modules_.find(path); known != modules_.end()) return known->second;
         std::ifstream stream(path, std::ios::binary);
         if (!stream || !std::filesystem::is_regular_file(path)) return agent.throw_type_error("cannot read " + path);
-        const std::string text{std::istreambuf_iterator<char>(stream), {}};
+        const std::string text = quillmere::read_all(stream);
         const ModuleIndex module = TRY(make_module(agent, path, text));
         modules_.emplace(path, module);
         return module;
@@ -337,7 +337,7 @@ int main(int count, char** arguments) {
                 std::fprintf(stderr, "quor-run: cannot read %s\n", arguments[i]);
                 return 2;
             }
-            files.push_back({arguments[i], {std::istreambuf_iterator<char>(stream), {}}});
+            files.push_back({arguments[i], quillmere::read_all(stream)});
         }
     }
     if (files.empty()) {

@@ -8,10 +8,10 @@
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
-#include <iterator>
 
 #include "support/base64.h"
 #include "support/check.h"
+#include "support/files.h"
 #include "support/http.h"
 #include "support/url/url.h"
 #include "support/utf.h"
@@ -52,7 +52,7 @@ std::optional<std::string> read_text(const fs::path& path) {
     std::ifstream stream(path, std::ios::binary);
     std::error_code error;
     if (!stream || !fs::is_regular_file(path, error)) return std::nullopt;
-    std::string text{std::istreambuf_iterator<char>(stream), {}};
+    std::string text = read_all(stream);
     if (stream.bad() || !utf::is_valid_utf8(text)) return std::nullopt;
     return text;
 }

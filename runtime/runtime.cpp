@@ -2,13 +2,13 @@
 
 #include <filesystem>
 #include <fstream>
-#include <iterator>
 
 #include "engine/bytecode/trace.h"
 #include "engine/execution/promise.h"
 #include "engine/execution/script.h"
 #include "runtime/install.h"
 #include "runtime/sources.h"
+#include "support/files.h"
 #include "support/utf.h"
 
 namespace quillmere {
@@ -41,7 +41,7 @@ std::expected<std::string, CoreError> read_entry(const std::string& path) {
     if (!std::filesystem::is_regular_file(status)) return file_error("validate", path, "Path is not a file: " + path);
     std::ifstream stream(path, std::ios::binary);
     if (!stream) return file_error("validate", path, system_error_text(errno));
-    std::string text{std::istreambuf_iterator<char>(stream), {}};
+    std::string text = read_all(stream);
     if (stream.bad()) return file_error("read", path, system_error_text(errno));
     if (!utf::is_valid_utf8(text)) return file_error("read", path, "The file is not valid UTF-8");
     return text;

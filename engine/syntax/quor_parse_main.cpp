@@ -9,10 +9,10 @@
 #include <cstdio>
 #include <ctime>
 #include <fstream>
-#include <iterator>
 
 #include "engine/syntax/printer.h"
 #include "engine/syntax/scope_listing.h"
+#include "support/files.h"
 #include "support/utf.h"
 
 namespace {
@@ -68,8 +68,7 @@ int main(int count, char** arguments) {
             timed = true;
         else {
             std::ifstream file(arguments[i], std::ios::binary);
-            const std::string text =
-                quillmere::utf::to_valid_utf8(std::string(std::istreambuf_iterator<char>(file), {}));
+            const std::string text = quillmere::utf::to_valid_utf8(quillmere::read_all(file));
             const auto source = parse(text, options);
             for (const Diagnostic& diagnostic : source->diagnostics) {
                 const Line line = line_of(source->text, diagnostic.spans.front().span.start);
