@@ -112,7 +112,10 @@ struct SourceCodeHeapData {
         for (Value& text : names) visit(text);
         visit(realm), visit(module);
     }
-    std::size_t owned_bytes() const { return parsed ? parsed->tree.bytes() + parsed->text.size() : 0; }
+    std::size_t owned_bytes() const {
+        constexpr std::size_t names = 10 << 10;  // each source has a table of the names that all know
+        return parsed ? parsed->tree.bytes() + parsed->text.size() + names : 0;
+    }
 };
 
 /// Compiles a function's body. Throws the RangeError of too deep nesting.

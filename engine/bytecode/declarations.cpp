@@ -261,7 +261,7 @@ Index<FunctionCode> add_source(Agent& agent, std::shared_ptr<const ParsedSource>
     source.realm = realm;
     source.module = module;
     const syntax::Function* program = source.parsed->program;
-    agent.heap.charge(source.parsed->tree.bytes() + source.parsed->text.size());
+    agent.heap.charge(source.owned_bytes());
     const Index<SourceCodeHeapData> index = agent.heap.make(std::move(source));
     return agent.heap.make(FunctionCode{.source = index, .node = program});
 }

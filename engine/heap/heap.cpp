@@ -32,7 +32,7 @@ void keep_freed_memory() {
 
 Heap::Heap() {
     static const std::int64_t memory = (keep_freed_memory(), memory_of_machine());
-    limit = memory / 2;
+    limit = memory / 3;
 #define TAG(number, Name, pool, prototype) by_tag_[number] = &pool;
 #include "engine/heap/kinds.def"
     for_each_pool([&](AnyPool& pool) { pool.heap = this; });
@@ -88,7 +88,7 @@ void Heap::finish_collection(std::int64_t owned) {
     std::int64_t survived = owned + owned_bytes;
     for_each_pool([&](auto& pool) { survived += std::int64_t{pool.count_marked()} * pool.record_size; });
     const SlotStore::Use use = slots.marked();
-    survived += static_cast<std::int64_t>(use.bytes);
+    survived += static_cast<std::int64_t>(use.bytes + interned_strings.owned_bytes() + shape_transitions.owned_bytes());
     // Where it gets narrow, collections come more often. Slot arrays take up to twice what is charged.
     const std::int64_t room = std::max(limit - survived, limit / 16);
     budget_ = std::max(smallest_budget, std::min({survived, room, static_cast<std::int64_t>(use.room / 2)}));

@@ -71,8 +71,9 @@ struct Heap {
         if (!collection_due()) full_budget_ -= std::exchange(budget_, -1) + 1;
     }
 
-    /// What may live in the heap: half of the machine's memory. Where more survives a collection, the interpreter
-    /// throws the RangeError of throw_allocation_exception() before its next instruction.
+    /// What may live in the heap: a third of the machine's memory, since what grows takes more for a moment. Where more
+    /// survives a collection, the interpreter throws the RangeError of throw_allocation_exception() before its next
+    /// instruction.
     std::int64_t limit;
     bool is_full() const { return used() > limit || slots_run_out_; }
     /// The bytes that are charged: those that survived the last collection, and all since.
