@@ -260,6 +260,33 @@ bool copy_all(Agent& agent, Index<ObjectRecord> to, Index<ObjectRecord> from) {
     return true;
 }
 
+namespace {
+
+constexpr std::uint32_t shared_after_deletion = 8;  // keys
+
+/// Takes a key out of a small object that shares its shape, which then gets the shape that the other keys lead to.
+void remove_from_shared(Agent& agent, Index<ObjectRecord> object, std::uint32_t position) {
+    Heap& heap = agent.heap;
+    Index<ObjectShape> shape = heap[object].shape;
+    const std::uint32_t length = heap[shape].length;
+    std::array<PropertyKey, shared_after_deletion> keys;
+    std::array<std::uint8_t, shared_after_deletion> attributes;
+    std::copy_n(heap[heap[shape].keys].keys.begin(), length, keys.begin());
+    std::copy_n(heap[heap[shape].keys].attributes.begin(), length, attributes.begin());
+    while (heap[shape].parent) shape = heap[shape].parent;
+    Value* values = heap.slots[heap[object].slots];
+    std::uint32_t to = 0;
+    for (std::uint32_t from = 0; from < length; ++from) {
+        if (from == position) continue;
+        shape = child_shape(agent, shape, keys[from], attributes[from]);
+        values[to++] = values[from];
+    }
+    values[to] = Value();
+    heap.edit(object).shape = shape;
+}
+
+}
+
 void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position) {
     Heap& heap = agent.heap;
     const ObjectShape& current = heap[heap[object].shape];
@@ -268,6 +295,8 @@ void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t pos
         heap.edit(object).shape = current.parent;
         return;
     }
+    if (!current.own && current.extensible && current.length <= shared_after_deletion)
+        return remove_from_shared(agent, object, position);
     ensure_own_shape(agent, object);
     forget(agent, object);
     ObjectShape& shape = own_shape(heap, object);
