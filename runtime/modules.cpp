@@ -13,6 +13,7 @@
 #include "support/check.h"
 #include "support/files.h"
 #include "support/http.h"
+#include "support/terminal.h"
 #include "support/url/url.h"
 #include "support/utf.h"
 
@@ -71,12 +72,7 @@ void write_cache(const fs::path& path, std::string_view text) {
     std::string temporary = path.parent_path() / "new-XXXXXX";
     const int file = mkstemp(temporary.data());
     if (file < 0) return;
-    bool written = true;
-    for (std::string_view rest = text; written && !rest.empty();) {
-        const ssize_t count = write(file, rest.data(), rest.size());
-        written = count > 0;
-        if (written) rest.remove_prefix(static_cast<std::size_t>(count));
-    }
+    bool written = write_all(file, text);
     written = close(file) == 0 && written;
     if (!written || std::rename(temporary.c_str(), path.c_str()) != 0) unlink(temporary.c_str());
 }
