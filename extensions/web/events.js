@@ -2,12 +2,13 @@
 // that carry `nodeType` and `parentNode` form trees that events travel through.
 
 const missing = (method, wanted, present) =>
-  new TypeError(`Failed to execute '${method}' on 'EventTarget': ${wanted} argument${wanted > 1 ? "s" : ""} required, but only ${present} present.`);
+    new TypeError(`Failed to execute '${method}' on 'EventTarget': ` +
+        `${wanted} argument${wanted > 1 ? "s" : ""} required, but only ${present} present.`);
 const require = (method, type, callback, needsCallback) => {
-  if (type === undefined) throw missing(method, 1, 0);
-  if (needsCallback && callback === undefined) {
-    throw new TypeError(`Failed to execute '${method}' on 'EventTarget': 2 arguments required, but only 1 present.`);
-  }
+    if (type === undefined) throw missing(method, 1, 0);
+    if (needsCallback && callback === undefined) {
+        throw new TypeError(`Failed to execute '${method}' on 'EventTarget': 2 arguments required, but only 1 present.`);
+    }
 };
 
 // --- Event
@@ -15,126 +16,127 @@ const require = (method, type, callback, needsCallback) => {
 let state; // the inner state of an event, for the dispatch
 
 class Event {
-  #state;
-  static { state = event => event.#state; }
+    #state;
+    static { state = event => event.#state; }
 
-  constructor(type, init = {}) {
-    if (arguments.length === 0) throw new TypeError("Failed to construct 'Event': 1 argument required, but only 0 present.");
-    this.#state = {
-      type: String(type),
-      bubbles: !!init?.bubbles,
-      cancelable: !!init?.cancelable,
-      composed: !!init?.composed,
-      timeStamp: performance.now(),
-      target: null,
-      currentTarget: null,
-      phase: 0,
-      canceled: false,
-      stopped: false,
-      stoppedAtOnce: false,
-      passive: false,
-      dispatched: false,
-      path: [],
-    };
-  }
+    constructor(type, init = {}) {
+        if (arguments.length === 0)
+            throw new TypeError("Failed to construct 'Event': 1 argument required, but only 0 present.");
+        this.#state = {
+            type: String(type),
+            bubbles: !!init?.bubbles,
+            cancelable: !!init?.cancelable,
+            composed: !!init?.composed,
+            timeStamp: performance.now(),
+            target: null,
+            currentTarget: null,
+            phase: 0,
+            canceled: false,
+            stopped: false,
+            stoppedAtOnce: false,
+            passive: false,
+            dispatched: false,
+            path: [],
+        };
+    }
 
-  get type() { return this.#state.type; }
-  get target() { return this.#state.target; }
-  get currentTarget() { return this.#state.currentTarget; }
-  get eventPhase() { return this.#state.phase; }
-  get bubbles() { return this.#state.bubbles; }
-  get cancelable() { return this.#state.cancelable; }
-  get composed() { return this.#state.composed; }
-  get timeStamp() { return this.#state.timeStamp; }
-  get srcElement() { return null; }
-  set srcElement(_value) {}
+    get type() { return this.#state.type; }
+    get target() { return this.#state.target; }
+    get currentTarget() { return this.#state.currentTarget; }
+    get eventPhase() { return this.#state.phase; }
+    get bubbles() { return this.#state.bubbles; }
+    get cancelable() { return this.#state.cancelable; }
+    get composed() { return this.#state.composed; }
+    get timeStamp() { return this.#state.timeStamp; }
+    get srcElement() { return null; }
+    set srcElement(_value) {}
 
-  composedPath() {
-    const { path, currentTarget } = this.#state;
-    if (path.length === 0) return [];
-    if (!currentTarget) throw new Error("assertion error");
-    const at = path.findIndex(entry => entry.item === currentTarget);
-    const result = [currentTarget];
-    // A closed shadow tree hides what lies in it from those outside.
-    const collect = (from, step, enters, leaves, add) => {
-      let hidden = 0, level = 0;
-      for (let i = from; i >= 0 && i < path.length; i += step) {
-        const entry = path[i];
-        if (i !== at) {
-          if (entry[enters]) hidden++;
-          if (hidden <= level) add(entry.item);
-          if (entry[leaves] && --hidden < level) level = hidden;
-        }
-      }
-    };
-    collect(at - 1, -1, "rootOfClosedTree", "slotInClosedTree", item => result.unshift(item));
-    collect(at + 1, 1, "slotInClosedTree", "rootOfClosedTree", item => result.push(item));
-    return result;
-  }
+    composedPath() {
+        const { path, currentTarget } = this.#state;
+        if (path.length === 0) return [];
+        if (!currentTarget) throw new Error("assertion error");
+        const at = path.findIndex(entry => entry.item === currentTarget);
+        const result = [currentTarget];
+        // A closed shadow tree hides what lies in it from those outside.
+        const collect = (from, step, enters, leaves, add) => {
+            let hidden = 0, level = 0;
+            for (let i = from; i >= 0 && i < path.length; i += step) {
+                const entry = path[i];
+                if (i !== at) {
+                    if (entry[enters]) hidden++;
+                    if (hidden <= level) add(entry.item);
+                    if (entry[leaves] && --hidden < level) level = hidden;
+                }
+            }
+        };
+        collect(at - 1, -1, "rootOfClosedTree", "slotInClosedTree", item => result.unshift(item));
+        collect(at + 1, 1, "slotInClosedTree", "rootOfClosedTree", item => result.push(item));
+        return result;
+    }
 
-  get NONE() { return 0; }
-  get CAPTURING_PHASE() { return 1; }
-  get AT_TARGET() { return 2; }
-  get BUBBLING_PHASE() { return 3; }
-  static get NONE() { return 0; }
-  static get CAPTURING_PHASE() { return 1; }
-  static get AT_TARGET() { return 2; }
-  static get BUBBLING_PHASE() { return 3; }
+    get NONE() { return 0; }
+    get CAPTURING_PHASE() { return 1; }
+    get AT_TARGET() { return 2; }
+    get BUBBLING_PHASE() { return 3; }
+    static get NONE() { return 0; }
+    static get CAPTURING_PHASE() { return 1; }
+    static get AT_TARGET() { return 2; }
+    static get BUBBLING_PHASE() { return 3; }
 
-  stopPropagation() { this.#state.stopped = true; }
-  get cancelBubble() { return this.#state.stopped; }
-  set cancelBubble(value) { this.#state.stopped = !!value; }
-  stopImmediatePropagation() { this.#state.stopped = this.#state.stoppedAtOnce = true; }
-  get returnValue() { return !this.#state.canceled; }
-  set returnValue(value) { if (!value) this.#state.canceled = true; }
-  preventDefault() { if (this.#state.cancelable && !this.#state.passive) this.#state.canceled = true; }
-  get defaultPrevented() { return this.#state.canceled; }
-  get initialized() { return true; }
-  get isTrusted() { return false; }
+    stopPropagation() { this.#state.stopped = true; }
+    get cancelBubble() { return this.#state.stopped; }
+    set cancelBubble(value) { this.#state.stopped = !!value; }
+    stopImmediatePropagation() { this.#state.stopped = this.#state.stoppedAtOnce = true; }
+    get returnValue() { return !this.#state.canceled; }
+    set returnValue(value) { if (!value) this.#state.canceled = true; }
+    preventDefault() { if (this.#state.cancelable && !this.#state.passive) this.#state.canceled = true; }
+    get defaultPrevented() { return this.#state.canceled; }
+    get initialized() { return true; }
+    get isTrusted() { return false; }
 }
 
 class ErrorEvent extends Event {
-  constructor(type, init = {}) {
-    super(...arguments);
-    this.message = init?.message ?? "";
-    this.filename = init?.filename ?? "";
-    this.lineno = init?.lineno ?? 0;
-    this.colno = init?.colno ?? 0;
-    this.error = init?.error ?? undefined;
-  }
+    constructor(type, init = {}) {
+        super(...arguments);
+        this.message = init?.message ?? "";
+        this.filename = init?.filename ?? "";
+        this.lineno = init?.lineno ?? 0;
+        this.colno = init?.colno ?? 0;
+        this.error = init?.error ?? undefined;
+    }
 }
 class CloseEvent extends Event {
-  constructor(type, init = {}) {
-    super(...arguments);
-    this.wasClean = init?.wasClean ?? false;
-    this.code = init?.code ?? 0;
-    this.reason = init?.reason ?? "";
-  }
+    constructor(type, init = {}) {
+        super(...arguments);
+        this.wasClean = init?.wasClean ?? false;
+        this.code = init?.code ?? 0;
+        this.reason = init?.reason ?? "";
+    }
 }
 class MessageEvent extends Event {
-  constructor(type, init = {}) {
-    super(...arguments);
-    this.data = init?.data ?? null;
-    this.ports = init?.ports ?? [];
-    this.origin = init?.origin ?? "";
-    this.lastEventId = init?.lastEventId ?? "";
-  }
-  get source() { return null; }
+    constructor(type, init = {}) {
+        super(...arguments);
+        this.data = init?.data ?? null;
+        this.ports = init?.ports ?? [];
+        this.origin = init?.origin ?? "";
+        this.lastEventId = init?.lastEventId ?? "";
+    }
+    get source() { return null; }
 }
 class ProgressEvent extends Event {
-  constructor(type, init = {}) {
-    super(...arguments);
-    this.lengthComputable = init?.lengthComputable ?? false;
-    this.loaded = init?.loaded ?? 0;
-    this.total = init?.total ?? 0;
-  }
+    constructor(type, init = {}) {
+        super(...arguments);
+        this.lengthComputable = init?.lengthComputable ?? false;
+        this.loaded = init?.loaded ?? 0;
+        this.total = init?.total ?? 0;
+    }
 }
 class PromiseRejectionEvent extends Event {
-  constructor(type, init = {}) {
-    super(...arguments);
-    this.promise = init.promise;
-    this.reason = init.reason;
-  }
+    constructor(type, init = {}) {
+        super(...arguments);
+        this.promise = init.promise;
+        this.reason = init.reason;
+    }
 }
 
 // --- Trees of nodes
@@ -143,44 +145,44 @@ const isNode = value => value?.nodeType !== undefined;
 const isShadowRoot = value => isNode(value) && value.nodeType === 11 && targetData(value)?.host != null;
 const parentOf = node => (isShadowRoot(node) ? targetData(node).host : node.parentNode);
 const isAncestor = (ancestor, node) => {
-  for (; isNode(node); node = parentOf(node)) if (node === ancestor) return true;
-  return false;
+    for (; isNode(node); node = parentOf(node)) if (node === ancestor) return true;
+    return false;
 };
 const retarget = (value, against) => {
-  while (isNode(value)) {
-    const root = value.getRootNode();
-    if (!root || !isShadowRoot(root) || (isNode(against) && isAncestor(root, against))) break;
-    value = targetData(root).host;
-  }
-  return value;
+    while (isNode(value)) {
+        const root = value.getRootNode();
+        if (!root || !isShadowRoot(root) || (isNode(against) && isAncestor(root, against))) break;
+        value = targetData(root).host;
+    }
+    return value;
 };
 const pathEntry = (item, target, relatedTarget) => ({
-  item,
-  target,
-  relatedTarget,
-  itemInShadowTree: isNode(item) && isShadowRoot(item.getRootNode({ composed: true })),
-  rootOfClosedTree: isShadowRoot(item) && targetData(item).mode === "closed",
-  slotInClosedTree: false,
+    item,
+    target,
+    relatedTarget,
+    itemInShadowTree: isNode(item) && isShadowRoot(item.getRootNode({ composed: true })),
+    rootOfClosedTree: isShadowRoot(item) && targetData(item).mode === "closed",
+    slotInClosedTree: false,
 });
 
 /// The way of an event from its target to the outermost node.
 const findPath = (start, related) => {
-  let target = start;
-  const path = [pathEntry(start, start, retarget(related, start))];
-  let parent = isNode(start) ? start.parentNode : null;
-  while (parent != null) {
-    const seen = retarget(related, parent);
-    if (isNode(parent) && isAncestor(target.getRootNode({ composed: true }), parent)) {
-      path.push(pathEntry(parent, null, seen));
-    } else if (parent === seen) {
-      break;
-    } else {
-      target = parent;
-      path.push(pathEntry(parent, parent, seen));
+    let target = start;
+    const path = [pathEntry(start, start, retarget(related, start))];
+    let parent = isNode(start) ? start.parentNode : null;
+    while (parent != null) {
+        const seen = retarget(related, parent);
+        if (isNode(parent) && isAncestor(target.getRootNode({ composed: true }), parent)) {
+            path.push(pathEntry(parent, null, seen));
+        } else if (parent === seen) {
+            break;
+        } else {
+            target = parent;
+            path.push(pathEntry(parent, parent, seen));
+        }
+        parent = parent.parentNode;
     }
-    parent = parent.parentNode;
-  }
-  return path;
+    return path;
 };
 
 // --- EventTarget
@@ -188,128 +190,133 @@ const findPath = (start, related) => {
 let targetData; // what an event target keeps; undefined for other objects
 
 const callListener = (callback, event, currentTarget) => {
-  if (typeof callback === "function") return Reflect.apply(callback, currentTarget, [event]);
-  if (typeof callback.handleEvent === "function") callback.handleEvent(event);
+    if (typeof callback === "function") return Reflect.apply(callback, currentTarget, [event]);
+    if (typeof callback.handleEvent === "function") callback.handleEvent(event);
 };
 
 const runListeners = (event, inner, item) => {
-  inner.currentTarget = item;
-  const table = targetData(item)?.listeners;
-  const listeners = table?.[inner.type];
-  if (!listeners) return;
-  for (const entry of listeners.length > 1 ? [...listeners] : listeners) {
-    const { capture, once, passive } = entry.options;
-    const live = table[inner.type];
-    const place = live.indexOf(entry);
-    if (place < 0 || (inner.phase === 1 && !capture) || (inner.phase === 3 && capture)) continue;
-    if (once) {
-      live.splice(place, 1);
-      forgetSignal(entry);
+    inner.currentTarget = item;
+    const table = targetData(item)?.listeners;
+    const listeners = table?.[inner.type];
+    if (!listeners) return;
+    for (const entry of listeners.length > 1 ? [...listeners] : listeners) {
+        const { capture, once, passive } = entry.options;
+        const live = table[inner.type];
+        const place = live.indexOf(entry);
+        if (place < 0 || (inner.phase === 1 && !capture) || (inner.phase === 3 && capture)) continue;
+        if (once) {
+            live.splice(place, 1);
+            forgetSignal(entry);
+        }
+        inner.passive = passive;
+        try {
+            callListener(entry.callback, event, item);
+        } catch (error) {
+            console.error("Event listener error:", error);
+        } finally {
+            inner.passive = false;
+        }
+        if (inner.stoppedAtOnce) return;
     }
-    inner.passive = passive;
-    try {
-      callListener(entry.callback, event, item);
-    } catch (error) {
-      console.error("Event listener error:", error);
-    } finally {
-      inner.passive = false;
-    }
-    if (inner.stoppedAtOnce) return;
-  }
 };
 
 const dispatch = (target, event) => {
-  const inner = state(event);
-  inner.dispatched = true;
-  inner.target = target;
-  const related = event.relatedTarget;
-  if (!isNode(target) && related === undefined) {
-    // One target, no tree: its listeners run in order, capturing or not.
-    inner.path = [{ item: target, rootOfClosedTree: false, slotInClosedTree: false }];
-    inner.phase = 2;
-    if (!inner.stopped) runListeners(event, inner, target);
-  } else if (target !== retarget(related, target) || target === related) {
-    const path = (inner.path = findPath(target, related));
-    const visit = (at, phase) => {
-      inner.phase = phase;
-      inner.target = path.slice(0, at + 1).findLast(entry => entry.target !== null).target;
-      if (!inner.stopped) runListeners(event, inner, path[at].item);
-    };
-    for (let i = path.length - 1; i >= 0; i--) if (path[i].target === null) visit(i, 1);
-    for (let i = 0; i < path.length; i++) {
-      if (path[i].target !== null) visit(i, 2);
-      else if (inner.bubbles) visit(i, 3);
+    const inner = state(event);
+    inner.dispatched = true;
+    inner.target = target;
+    const related = event.relatedTarget;
+    if (!isNode(target) && related === undefined) {
+        // One target, no tree: its listeners run in order, capturing or not.
+        inner.path = [{ item: target, rootOfClosedTree: false, slotInClosedTree: false }];
+        inner.phase = 2;
+        if (!inner.stopped) runListeners(event, inner, target);
+    } else if (target !== retarget(related, target) || target === related) {
+        const path = (inner.path = findPath(target, related));
+        const visit = (at, phase) => {
+            inner.phase = phase;
+            inner.target = path.slice(0, at + 1).findLast(entry => entry.target !== null).target;
+            if (!inner.stopped) runListeners(event, inner, path[at].item);
+        };
+        for (let i = path.length - 1; i >= 0; i--) if (path[i].target === null) visit(i, 1);
+        for (let i = 0; i < path.length; i++) {
+            if (path[i].target !== null) visit(i, 2);
+            else if (inner.bubbles) visit(i, 3);
+        }
+        const last = path.findLast(entry => entry.target !== null);
+        const hidden = value => isNode(value) && isShadowRoot(value.getRootNode());
+        if (hidden(last.target) || hidden(last.relatedTarget)) inner.target = null;
     }
-    const last = path.findLast(entry => entry.target !== null);
-    const hidden = value => isNode(value) && isShadowRoot(value.getRootNode());
-    if (hidden(last.target) || hidden(last.relatedTarget)) inner.target = null;
-  }
-  Object.assign(inner, { phase: 0, currentTarget: null, path: [], dispatched: false, stopped: false, stoppedAtOnce: false });
-  return !inner.canceled;
+    Object.assign(inner, {
+        phase: 0, currentTarget: null, path: [], dispatched: false, stopped: false, stoppedAtOnce: false,
+    });
+    return !inner.canceled;
 };
 
 /// Takes away the listener that a `signal` option put on the signal.
 const forgetSignal = entry => {
-  if (entry.onAbort) entry.options.signal.removeEventListener("abort", entry.onAbort);
+    if (entry.onAbort) entry.options.signal.removeEventListener("abort", entry.onAbort);
 };
 
 class EventTarget {
-  #data = { host: null, listeners: Object.create(null), mode: "" };
-  static { targetData = value => (value !== null && typeof value === "object" && #data in value ? value.#data : undefined); }
-
-  addEventListener(type, callback, options) {
-    require("addEventListener", type, callback, true);
-    type = String(type);
-    const record = { capture: !!options, once: false, passive: false };
-    if (options !== null && typeof options === "object") {
-      record.capture = !!options.capture;
-      record.once = !!options.once;
-      record.passive = !!options.passive;
-      const { signal } = options;
-      if (signal !== undefined) record.signal = signal;
+    #data = { host: null, listeners: Object.create(null), mode: "" };
+    static {
+        targetData = value => (value !== null && typeof value === "object" && #data in value ? value.#data : undefined);
     }
-    if (callback === null) return;
-    const listeners = (this.#data.listeners[type] ??= []);
-    if (listeners.some(entry => entry.callback === callback && entry.options.capture === record.capture)) return;
-    const entry = { callback, options: record };
-    if (record.signal) {
-      if (record.signal.aborted) return;
-      entry.onAbort = () => {
-        const place = this.#data.listeners[type].indexOf(entry);
-        if (place >= 0) this.#data.listeners[type].splice(place, 1);
-      };
-      record.signal.addEventListener("abort", entry.onAbort, { once: true });
+
+    addEventListener(type, callback, options) {
+        require("addEventListener", type, callback, true);
+        type = String(type);
+        const record = { capture: !!options, once: false, passive: false };
+        if (options !== null && typeof options === "object") {
+            record.capture = !!options.capture;
+            record.once = !!options.once;
+            record.passive = !!options.passive;
+            const { signal } = options;
+            if (signal !== undefined) record.signal = signal;
+        }
+        if (callback === null) return;
+        const listeners = (this.#data.listeners[type] ??= []);
+        if (listeners.some(entry => entry.callback === callback && entry.options.capture === record.capture)) return;
+        const entry = { callback, options: record };
+        if (record.signal) {
+            if (record.signal.aborted) return;
+            entry.onAbort = () => {
+                const place = this.#data.listeners[type].indexOf(entry);
+                if (place >= 0) this.#data.listeners[type].splice(place, 1);
+            };
+            record.signal.addEventListener("abort", entry.onAbort, { once: true });
+        }
+        listeners.push(entry);
+        this.#data.onChange?.();
     }
-    listeners.push(entry);
-    this.#data.onChange?.();
-  }
 
-  removeEventListener(type, callback, options) {
-    require("removeEventListener", type, callback, true);
-    const listeners = this.#data.listeners[String(type)];
-    if (callback === null || !listeners) return;
-    const capture = !!(typeof options === "boolean" || options === undefined ? options : options?.capture);
-    const place = listeners.findIndex(entry => entry.callback === callback && entry.options.capture === capture);
-    if (place < 0) return;
-    forgetSignal(listeners[place]);
-    listeners.splice(place, 1);
-    this.#data.onChange?.();
-  }
-
-  dispatchEvent(event) {
-    require("dispatchEvent", event);
-    const inner = state(event);
-    const refuse = text => new DOMException(`Failed to execute 'dispatchEvent' on 'EventTarget': ${text}`, "InvalidStateError");
-    if (inner.dispatched) throw refuse("The event is already being dispatched.");
-    if (inner.phase !== 0) throw refuse("The event's phase is not NONE.");
-    if (!this.#data.listeners[inner.type] && !isNode(this)) {
-      inner.target = this;
-      return true;
+    removeEventListener(type, callback, options) {
+        require("removeEventListener", type, callback, true);
+        const listeners = this.#data.listeners[String(type)];
+        if (callback === null || !listeners) return;
+        const capture = !!(typeof options === "boolean" || options === undefined ? options : options?.capture);
+        const place = listeners.findIndex(entry => entry.callback === callback && entry.options.capture === capture);
+        if (place < 0) return;
+        forgetSignal(listeners[place]);
+        listeners.splice(place, 1);
+        this.#data.onChange?.();
     }
-    return dispatch(this, event);
-  }
 
-  getParent(_event) { return null; }
+    dispatchEvent(event) {
+        require("dispatchEvent", event);
+        const inner = state(event);
+        const refuse = text =>
+            new DOMException(`Failed to execute 'dispatchEvent' on 'EventTarget': ${text}`, "InvalidStateError");
+        if (inner.dispatched) throw refuse("The event is already being dispatched.");
+        if (inner.phase !== 0) throw refuse("The event's phase is not NONE.");
+        if (!this.#data.listeners[inner.type] && !isNode(this)) {
+            inner.target = this;
+            return true;
+        }
+        return dispatch(this, event);
+    }
+
+    getParent(_event) { return null; }
 }
 
 // --- AbortSignal
@@ -318,127 +325,129 @@ let signalState;
 const abortError = () => new DOMException("signal is aborted without reason", "AbortError");
 
 const abortSignal = (signal, reason) => {
-  const inner = signalState(signal);
-  if (inner.aborted) return;
-  inner.aborted = true;
-  inner.reason = reason;
-  unfollow(signal);
-  for (const algorithm of inner.algorithms) {
-    try {
-      algorithm();
-    } catch (error) {
-      console.error("Event listener error:", error);
+    const inner = signalState(signal);
+    if (inner.aborted) return;
+    inner.aborted = true;
+    inner.reason = reason;
+    unfollow(signal);
+    for (const algorithm of inner.algorithms) {
+        try {
+            algorithm();
+        } catch (error) {
+            console.error("Event listener error:", error);
+        }
     }
-  }
-  inner.algorithms.clear();
-  signal.dispatchEvent(new Event("abort"));
-  for (const reference of inner.followers) {
-    const follower = reference.deref();
-    if (follower) abortSignal(follower, reason);
-  }
+    inner.algorithms.clear();
+    signal.dispatchEvent(new Event("abort"));
+    for (const reference of inner.followers) {
+        const follower = reference.deref();
+        if (follower) abortSignal(follower, reason);
+    }
 };
 
 // A signal made by `any` follows its sources. They hold it only while somebody listens to it, so a source that lives long
 // doesn't gather what nobody needs any more.
 const collectedFollowers = new FinalizationRegistry(({ sources, reference }) => {
-  for (const source of sources) {
-    const signal = source.deref();
-    if (signal) signalState(signal).followers.delete(reference);
-  }
+    for (const source of sources) {
+        const signal = source.deref();
+        if (signal) signalState(signal).followers.delete(reference);
+    }
 });
 const follow = (signal, sources) => {
-  const inner = signalState(signal), reference = new WeakRef(signal);
-  Object.assign(inner, { sources, reference });
-  for (const source of sources) signalState(source).followers.add(reference);
-  collectedFollowers.register(signal, { sources: sources.map(source => new WeakRef(source)), reference }, reference);
-  targetData(signal).onChange = () => {
-    const isHeard = inner.algorithms.size > 0 || targetData(signal).listeners.abort?.length > 0;
-    for (const source of inner.sources) signalState(source).heard[isHeard ? "add" : "delete"](signal);
-  };
+    const inner = signalState(signal), reference = new WeakRef(signal);
+    Object.assign(inner, { sources, reference });
+    for (const source of sources) signalState(source).followers.add(reference);
+    collectedFollowers.register(signal, { sources: sources.map(source => new WeakRef(source)), reference }, reference);
+    targetData(signal).onChange = () => {
+        const isHeard = inner.algorithms.size > 0 || targetData(signal).listeners.abort?.length > 0;
+        for (const source of inner.sources) signalState(source).heard[isHeard ? "add" : "delete"](signal);
+    };
 };
 const unfollow = signal => {
-  const { sources, reference } = signalState(signal);
-  for (const source of sources) {
-    signalState(source).followers.delete(reference);
-    signalState(source).heard.delete(signal);
-  }
-  if (reference) collectedFollowers.unregister(reference);
-  signalState(signal).sources = [];
+    const { sources, reference } = signalState(signal);
+    for (const source of sources) {
+        signalState(source).followers.delete(reference);
+        signalState(source).heard.delete(signal);
+    }
+    if (reference) collectedFollowers.unregister(reference);
+    signalState(signal).sources = [];
 };
 
 class AbortSignal extends EventTarget {
-  #state = {
-    aborted: false, reason: undefined, algorithms: new Set(),
-    followers: new Set(), heard: new Set(), sources: [], reference: undefined,
-  };
-  static {
-    signalState = value => {
-      if (value === null || typeof value !== "object" || !(#state in value)) throw new TypeError("Expected an AbortSignal");
-      return value.#state;
+    #state = {
+        aborted: false, reason: undefined, algorithms: new Set(),
+        followers: new Set(), heard: new Set(), sources: [], reference: undefined,
     };
-  }
-
-  get aborted() { return this.#state.aborted; }
-  get reason() { return this.#state.reason; }
-  throwIfAborted() { if (this.#state.aborted) throw this.#state.reason; }
-
-  static abort(reason) {
-    const signal = new AbortSignal();
-    signal.#state.aborted = true;
-    signal.#state.reason = reason === undefined ? abortError() : reason;
-    return signal;
-  }
-
-  static timeout(milliseconds) {
-    if (milliseconds < 0) throw new RangeError("milliseconds must be non-negative");
-    const timedOut = () => new DOMException("signal timed out", "TimeoutError");
-    if (milliseconds === 0) return AbortSignal.abort(timedOut());
-    const signal = new AbortSignal();
-    setTimeout(() => abortSignal(signal, timedOut()), milliseconds);
-    return signal;
-  }
-
-  static any(signals) {
-    const result = new AbortSignal();
-    const sources = [...signals];
-    const aborted = sources.find(signal => signal.aborted);
-    if (aborted) {
-      result.#state.aborted = true;
-      result.#state.reason = aborted.reason;
-      return result;
+    static {
+        signalState = value => {
+            if (value === null || typeof value !== "object" || !(#state in value))
+                throw new TypeError("Expected an AbortSignal");
+            return value.#state;
+        };
     }
-    // Not other followers, but what they follow: nobody else may hold them.
-    const followed = sources.flatMap(signal => {
-      const inner = signalState(signal);
-      return inner.sources.length > 0 ? inner.sources : signal;
-    });
-    follow(result, [...new Set(followed)]);
-    return result;
-  }
+
+    get aborted() { return this.#state.aborted; }
+    get reason() { return this.#state.reason; }
+    throwIfAborted() { if (this.#state.aborted) throw this.#state.reason; }
+
+    static abort(reason) {
+        const signal = new AbortSignal();
+        signal.#state.aborted = true;
+        signal.#state.reason = reason === undefined ? abortError() : reason;
+        return signal;
+    }
+
+    static timeout(milliseconds) {
+        if (milliseconds < 0) throw new RangeError("milliseconds must be non-negative");
+        const timedOut = () => new DOMException("signal timed out", "TimeoutError");
+        if (milliseconds === 0) return AbortSignal.abort(timedOut());
+        const signal = new AbortSignal();
+        setTimeout(() => abortSignal(signal, timedOut()), milliseconds);
+        return signal;
+    }
+
+    static any(signals) {
+        const result = new AbortSignal();
+        const sources = [...signals];
+        const aborted = sources.find(signal => signal.aborted);
+        if (aborted) {
+            result.#state.aborted = true;
+            result.#state.reason = aborted.reason;
+            return result;
+        }
+        // Not other followers, but what they follow: nobody else may hold them.
+        const followed = sources.flatMap(signal => {
+            const inner = signalState(signal);
+            return inner.sources.length > 0 ? inner.sources : signal;
+        });
+        follow(result, [...new Set(followed)]);
+        return result;
+    }
 }
 
 class AbortController {
-  #signal = new AbortSignal();
-  get signal() { return this.#signal; }
-  abort(reason) { abortSignal(this.#signal, reason === undefined ? abortError() : reason); }
+    #signal = new AbortSignal();
+    get signal() { return this.#signal; }
+    abort(reason) { abortSignal(this.#signal, reason === undefined ? abortError() : reason); }
 }
 
 // Other embedded sources follow signals without listeners.
 Object.assign(__quillmere__, {
-  internal_abort_signal_aborted: signal => signalState(signal).aborted,
-  internal_abort_signal_reason: signal => signalState(signal).reason,
-  internal_abort_signal_add: (signal, algorithm) => {
-    const inner = signalState(signal);
-    if (inner.aborted) return;
-    inner.algorithms.add(algorithm);
-    targetData(signal).onChange?.();
-  },
-  internal_abort_signal_remove: (signal, algorithm) => {
-    signalState(signal).algorithms.delete(algorithm);
-    targetData(signal).onChange?.();
-  },
+    internal_abort_signal_aborted: signal => signalState(signal).aborted,
+    internal_abort_signal_reason: signal => signalState(signal).reason,
+    internal_abort_signal_add: (signal, algorithm) => {
+        const inner = signalState(signal);
+        if (inner.aborted) return;
+        inner.algorithms.add(algorithm);
+        targetData(signal).onChange?.();
+    },
+    internal_abort_signal_remove: (signal, algorithm) => {
+        signalState(signal).algorithms.delete(algorithm);
+        targetData(signal).onChange?.();
+    },
 });
 
 Object.assign(globalThis, {
-  Event, EventTarget, ErrorEvent, CloseEvent, MessageEvent, ProgressEvent, PromiseRejectionEvent, AbortController, AbortSignal,
+    Event, EventTarget, ErrorEvent, CloseEvent, MessageEvent, ProgressEvent, PromiseRejectionEvent, AbortController,
+    AbortSignal,
 });

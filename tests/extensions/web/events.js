@@ -15,15 +15,15 @@ assertText(log, "one,2,true,until aborted");
 
 // An event climbs through objects that look like nodes: capturing listeners first, from the outside.
 class Node extends EventTarget {
-  nodeType = 1;
-  constructor(name, parentNode = null) { super(), Object.assign(this, { name, parentNode }); }
-  getRootNode() { return this.parentNode ? this.parentNode.getRootNode() : this; }
+    nodeType = 1;
+    constructor(name, parentNode = null) { super(), Object.assign(this, { name, parentNode }); }
+    getRootNode() { return this.parentNode ? this.parentNode.getRootNode() : this; }
 }
 const root = new Node("root"), middle = new Node("middle", root), leaf = new Node("leaf", middle);
 log.length = 0;
 for (const node of [root, middle, leaf]) {
-  node.addEventListener("x", event => log.push(`${node.name} ${event.eventPhase}`));
-  node.addEventListener("x", event => log.push(`${node.name} capture`), true);
+    node.addEventListener("x", event => log.push(`${node.name} ${event.eventPhase}`));
+    node.addEventListener("x", event => log.push(`${node.name} capture`), true);
 }
 leaf.dispatchEvent(new Event("x", { bubbles: true }));
 assertText(log, "root capture,middle capture,leaf 2,leaf capture,middle 3,root 3");
@@ -47,7 +47,7 @@ log.push("script");
 
 const battery = await navigator.getBattery();
 assertText([battery.charging, battery.level, battery.dischargingTime, battery === await navigator.getBattery()],
-  "false,1,Infinity,true");
+    "false,1,Infinity,true");
 const listener = { count: 0, handleEvent() { this.count++; } };
 for (const _ of "12") battery.addEventListener("levelchange", listener);
 battery.dispatchEvent(new Event("levelchange"));
@@ -58,7 +58,7 @@ assertText(listener.count, 1);
 // A signal that follows others reaches its listeners, though nobody else holds it.
 const late = new AbortController(), reasons = [];
 AbortSignal.any([AbortSignal.any([late.signal]), late.signal])
-  .addEventListener("abort", event => reasons.push(event.target.reason));
+    .addEventListener("abort", event => reasons.push(event.target.reason));
 for (let i = 0; i < 20000; i++) AbortSignal.any([late.signal]);
 await new Promise(resolve => setTimeout(resolve));
 late.abort("late");
