@@ -3,8 +3,6 @@
 #include <yaml.h>
 
 #include <algorithm>
-#include <array>
-#include <cstring>
 #include <memory>
 
 #include "cli/config_source.h"

@@ -1,7 +1,6 @@
 #include "runtime/sources.h"
 
 #include <algorithm>
-#include <filesystem>
 #include <mutex>
 #include <unordered_map>
 

@@ -2,7 +2,6 @@
 
 #include <array>
 #include <cstdint>
-#include <cstring>
 
 #ifdef __SSSE3__
 #include <immintrin.h>

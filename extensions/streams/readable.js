@@ -200,7 +200,7 @@ export class ReadableStreamBYOBReader {
 // --- The controller
 
 /// The stream behind a default controller.
-export let controlledStream;
+let controlledStream;
 
 export class ReadableStreamDefaultController {
     #stream;

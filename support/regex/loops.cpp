@@ -1,7 +1,6 @@
 // Quantifiers. A loop over one character is a single instruction; one over a small group has each turn's instructions
 // in a row as far as `min` and `max` ask for them; only large ones count their turns.
 
-#include <algorithm>
 #include <utility>
 
 #include "support/regex/generator.h"
