@@ -119,6 +119,7 @@ private:
     bool returns_at_once() const;
     void return_value(const tree::Expression& node);
     void close_async_iterator(Register iterator, bool quietly);
+    void close_and_throw(Register iterator, Register scope, bool async);
 
     // --- Statements (statements.cpp, loops.cpp)
     void statements(tree::List<tree::Statement*> body) {
@@ -262,6 +263,7 @@ private:
     void destructure(const tree::Pattern& pattern, bool declares);
     void default_value(const tree::Default& choice);
     void object_pattern(const tree::ObjectPattern& pattern, Register source, bool declares);
+    void array_element(const tree::Pattern& target, Op step, Register iterator, bool declares);
     void array_pattern(const tree::ArrayPattern& pattern, bool declares);
 
     // --- Constants (compiler.cpp)

@@ -171,6 +171,20 @@ void Compiler::close_async_iterator(Register iterator, bool quietly) {
     bind(closed);
 }
 
+/// Where a throw arrives that leaves an iteration: closes the iterator and lets the throw go on.
+void Compiler::close_and_throw(Register iterator, Register scope, bool async) {
+    emit(Op::RestoreScope, scope);
+    if (async) {
+        const Register thrown = allocate();
+        store_result(thrown);
+        close_async_iterator(iterator, true);
+        emit(Op::Load, thrown);
+    } else {
+        emit(Op::IteratorCloseQuietly, iterator);
+    }
+    emit(Op::Throw);
+}
+
 // --- Return
 
 void Compiler::return_statement(const Return& statement) {

@@ -12,7 +12,6 @@ using namespace syntax;
 void Compiler::read_import(const Identifier& name) {
     const SourceTextModuleRecord& module = agent_.heap[ModuleIndex(agent_.heap[source_].module)];
     const Value reference = agent_.heap.slots[module.environment][slot_of(parsed_.symbols[name.symbol])];
-    at(name);
     emit_wide(Op::GetImport, nowhere, constant(reference));
 }
 

@@ -139,16 +139,7 @@ void Compiler::for_each(const ForEach& node, const Node* labels) {
         if (closes) {
             jump(Op::Jump, end);
             bind(failed);
-            emit(Op::RestoreScope, scope);
-            if (node.await) {
-                const Register thrown = allocate();
-                store_result(thrown);
-                close_async_iterator(iterator, true);
-                emit(Op::Load, thrown);
-            } else {
-                emit(Op::IteratorCloseQuietly, iterator);
-            }
-            emit(Op::Throw);
+            close_and_throw(iterator, scope, node.await);
         }
     }
     bind(end);

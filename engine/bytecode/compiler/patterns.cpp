@@ -96,6 +96,20 @@ void Compiler::object_pattern(const ObjectPattern& pattern, Register source, boo
     destructure(*pattern.rest, declares);
 }
 
+/// Takes a target's value from the iterator. `[object().key] = ...`: the object comes before the iterator's step.
+void Compiler::array_element(const Pattern& target, Op step, Register iterator, bool declares) {
+    const Temporaries saved(*this);
+    const Pattern& inner = target.kind == Kind::Default ? *target.as<Default>().target : target;
+    const bool is_property =
+        inner.kind == Kind::Member || inner.kind == Kind::Index || inner.kind == Kind::PrivateMember;
+    const Place found = is_property ? place(inner, &target) : Place{};
+    at(target);
+    emit(step, iterator);
+    if (!is_property) return destructure(target, declares);
+    if (&inner != &target) default_value(target.as<Default>());
+    put(found, false);
+}
+
 void Compiler::array_pattern(const ArrayPattern& pattern, bool declares) {
     const auto cannot_throw = [&](const Pattern* target) {
         return !target || assignable_local(*target) != none || local_to_initialise(*target) != none;
@@ -105,28 +119,15 @@ void Compiler::array_pattern(const ArrayPattern& pattern, bool declares) {
     at(pattern);
     emit(Op::GetIterator, iterator);
     const auto elements = [&] {
-        // `[object().key] = ...`: the object comes before the iterator's step.
-        const auto take = [&](Op op, const Pattern& target) {
-            const Temporaries saved(*this);
-            const Pattern& inner = target.kind == Kind::Default ? *target.as<Default>().target : target;
-            const bool is_property =
-                inner.kind == Kind::Member || inner.kind == Kind::Index || inner.kind == Kind::PrivateMember;
-            const Place found = is_property ? place(inner, &target) : Place{};
-            at(target);
-            emit(op, iterator);
-            if (!is_property) return destructure(target, declares);
-            if (&inner != &target) default_value(target.as<Default>());
-            put(found, false);
-        };
         for (const Pattern* element : pattern.elements) {
             if (element) {
-                take(Op::IteratorStep, *element);
+                array_element(*element, Op::IteratorStep, iterator, declares);
             } else {
                 at(pattern);
                 emit(Op::IteratorStep, iterator);
             }
         }
-        if (pattern.rest) take(Op::IteratorRest, *pattern.rest);
+        if (pattern.rest) array_element(*pattern.rest, Op::IteratorRest, iterator, declares);
     };
     if (safe) {
         elements();
@@ -146,9 +147,7 @@ void Compiler::array_pattern(const ArrayPattern& pattern, bool declares) {
     if (!pattern.rest) emit(Op::IteratorClose, iterator);
     jump(Op::Jump, end);
     bind(failed);
-    emit(Op::RestoreScope, scope);
-    emit(Op::IteratorCloseQuietly, iterator);
-    emit(Op::Throw);
+    close_and_throw(iterator, scope, false);
     bind(end);
 }
 
