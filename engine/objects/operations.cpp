@@ -110,6 +110,24 @@ ThrowOr<bool> TestIntegrityLevel(Agent& agent, Object object_, Integrity level, 
     return true;
 }
 
+namespace {
+
+/// The value of keys[i], when it is an enumerable property of the object's own; undefined unless `reads`.
+[[gnu::always_inline]] inline ThrowOr<std::optional<Value>> enumerable_value(Agent& agent, const Scoped<Object>& object,
+                                                                             const ScopedList<PropertyKey>& keys,
+                                                                             std::size_t i, bool reads, Gc gc) {
+    if (answers_itself(*object)) {
+        const std::optional<PropertyDescriptor> found = TRY(get_own_property(agent, *object, keys[i], gc));
+        if (!found || !*found->enumerable) return std::optional<Value>();
+        return std::optional(reads ? TRY(Get(agent, *object, keys[i], gc)) : undefined);
+    }
+    const PropertySlot slot = lookup_own(agent, *object, keys[i]);
+    if (slot.kind == PropertySlot::Absent || !(slot.attributes & Enumerable)) return std::optional<Value>();
+    return std::optional(reads ? TRY(finish_get(agent, slot, keys[i], *object, gc)) : undefined);
+}
+
+}
+
 ThrowOr<std::vector<Value>> EnumerableOwnProperties(Agent& agent, Object object_, PropertyPart part, Gc gc) {
     const Scoped object(agent, object_);
     const ScopedList keys(agent, TRY(own_property_keys(agent, *object, gc)));
@@ -117,21 +135,13 @@ ThrowOr<std::vector<Value>> EnumerableOwnProperties(Agent& agent, Object object_
     result.reserve(keys.size());
     for (std::size_t i = 0; i < keys.size(); ++i) {
         if (keys[i].is_symbol()) continue;
-        Value value;
-        if (answers_itself(*object)) {
-            const std::optional<PropertyDescriptor> found = TRY(get_own_property(agent, *object, keys[i], gc));
-            if (!found || !*found->enumerable) continue;
-            if (part != PropertyPart::Key) value = TRY(Get(agent, *object, keys[i], gc));
-        } else {
-            const PropertySlot slot = lookup_own(agent, *object, keys[i]);
-            if (slot.kind == PropertySlot::Absent || !(slot.attributes & Enumerable)) continue;
-            if (part != PropertyPart::Key) value = TRY(finish_get(agent, slot, keys[i], *object, gc));
-        }
+        const auto value = TRY(enumerable_value(agent, object, keys, i, part != PropertyPart::Key, gc));
+        if (!value) continue;
         if (part == PropertyPart::Value) {
-            result.push_back(value);
+            result.push_back(*value);
         } else {
             const Value key = key_text(agent, keys[i]);
-            result.push_back(part == PropertyPart::Key ? key : create_array(agent, std::array{key, value}));
+            result.push_back(part == PropertyPart::Key ? key : create_array(agent, std::array{key, *value}));
         }
     }
     return std::move(result.items());
@@ -149,17 +159,8 @@ ThrowOr<void> CopyDataProperties(Agent& agent, Object target_, Value source, std
     const ScopedList keys(agent, TRY(own_property_keys(agent, *from, gc)));
     for (std::size_t i = 0; i < keys.size(); ++i) {
         if (std::ranges::find(excluded.span(), keys[i]) != excluded.span().end()) continue;
-        Value value;
-        if (answers_itself(*from)) {
-            const std::optional<PropertyDescriptor> found = TRY(get_own_property(agent, *from, keys[i], gc));
-            if (!found || !*found->enumerable) continue;
-            value = TRY(Get(agent, *from, keys[i], gc));
-        } else {
-            const PropertySlot slot = lookup_own(agent, *from, keys[i]);
-            if (slot.kind == PropertySlot::Absent || !(slot.attributes & Enumerable)) continue;
-            value = TRY(finish_get(agent, slot, keys[i], *from, gc));
-        }
-        TRY(CreateDataProperty(agent, *target, keys[i], value, gc));
+        const auto value = TRY(enumerable_value(agent, from, keys, i, true, gc));
+        if (value) TRY(CreateDataProperty(agent, *target, keys[i], *value, gc));
     }
     return {};
 }
