@@ -82,6 +82,9 @@ private:
     void class_definition(Class& definition);
     void field(ClassElement& element);
     void module_item(Node* item);
+    void export_list(ExportList& list);
+    void export_default(ExportDefault& exported);
+    void declare_export(const BindingIdentifier& name);
     bool is_type(NameId name) const;
     void add_type(NameId name);
     void drop_type_imports(List<Statement*> body);

@@ -201,33 +201,54 @@ void Analyser::export_name(NameId exported, Span span) {
     exported_[exported] = true;
 }
 
-void Analyser::module_item(Node* item) {
-    const auto declared = [&](BindingIdentifier& name) {
-        symbols_[name.symbol].exported = true;
-        export_name(name.name, name.span);
-    };
-    switch (item->kind) {
-        case Kind::ExportList: {
-            ExportList& list = item->as<ExportList>();
-            if (!list.source) {
-                keep(list.specifiers, [&](const ExportSpecifier& specifier) {
-                    const bool type = is_type(specifier.local);
-                    if (type && specifier.exported != specifier.local) add_type(specifier.exported);
-                    return !type;
-                });
-            }
-            for (const ExportSpecifier& specifier : list.specifiers) {
-                export_name(specifier.exported, specifier.span);
-                if (list.source) continue;
-                const SymbolId symbol = innermost_[specifier.local];
-                symbols_[symbol].exported = true;
-                if (!symbol) {
-                    report("`" + std::string(source_.names.text(specifier.local)) + "` is exported but not declared",
-                           specifier.span);
-                }
-            }
-            return;
+void Analyser::declare_export(const BindingIdentifier& name) {
+    symbols_[name.symbol].exported = true;
+    export_name(name.name, name.span);
+}
+
+/// `export { a, b as c }`, with or without `from`
+void Analyser::export_list(ExportList& list) {
+    if (!list.source) {
+        keep(list.specifiers, [&](const ExportSpecifier& specifier) {
+            const bool type = is_type(specifier.local);
+            if (type && specifier.exported != specifier.local) add_type(specifier.exported);
+            return !type;
+        });
+    }
+    for (const ExportSpecifier& specifier : list.specifiers) {
+        export_name(specifier.exported, specifier.span);
+        if (list.source) continue;
+        const SymbolId symbol = innermost_[specifier.local];
+        symbols_[symbol].exported = true;
+        if (!symbol) {
+            report("`" + std::string(source_.names.text(specifier.local)) + "` is exported but not declared",
+                   specifier.span);
         }
+    }
+}
+
+void Analyser::export_default(ExportDefault& exported) {
+    if (exported.value->kind == Kind::Identifier && is_type(exported.value->as<Identifier>().name)) {
+        symbols_[exported.binding->symbol].scope = 0;
+        exported.kind = Kind::Empty;
+        return add_type(name_default);
+    }
+    export_name(name_default, exported.span);
+    if (exported.value->kind == Kind::FunctionDeclaration) {
+        symbols_[exported.value->as<FunctionDeclaration>().binding->symbol].exported = true;
+    } else if (exported.value->kind == Kind::ClassDeclaration) {
+        statement(exported.value);
+        symbols_[exported.value->as<ClassDeclaration>().binding->symbol].exported = true;
+    } else {
+        expression(exported.value);
+        bind(*exported.binding, Binds::Lexical);
+        symbols_[exported.binding->symbol].exported = true;
+    }
+}
+
+void Analyser::module_item(Node* item) {
+    switch (item->kind) {
+        case Kind::ExportList: return export_list(item->as<ExportList>());
         case Kind::ExportAll:
             if (const NameId exported = item->as<ExportAll>().exported) export_name(exported, item->span);
             return;
@@ -235,36 +256,18 @@ void Analyser::module_item(Node* item) {
             Node* declaration = item->as<ExportDeclaration>().declaration;
             statement(declaration);
             if (declaration->kind == Kind::FunctionDeclaration) {
-                declared(*declaration->as<FunctionDeclaration>().binding);
+                declare_export(*declaration->as<FunctionDeclaration>().binding);
             } else if (declaration->kind == Kind::ClassDeclaration) {
-                declared(*declaration->as<ClassDeclaration>().binding);
+                declare_export(*declaration->as<ClassDeclaration>().binding);
             } else {
                 for (const Declarator& declarator : declaration->as<Variables>().declarators) {
-                    for_each_bound_name(declarator.target, declared);
+                    for_each_bound_name(declarator.target,
+                                        [&](const BindingIdentifier& name) { declare_export(name); });
                 }
             }
             return;
         }
-        case Kind::ExportDefault: {
-            const ExportDefault& exported = item->as<ExportDefault>();
-            if (exported.value->kind == Kind::Identifier && is_type(exported.value->as<Identifier>().name)) {
-                symbols_[exported.binding->symbol].scope = 0;
-                item->kind = Kind::Empty;
-                return add_type(name_default);
-            }
-            export_name(name_default, item->span);
-            if (exported.value->kind == Kind::FunctionDeclaration) {
-                symbols_[exported.value->as<FunctionDeclaration>().binding->symbol].exported = true;
-            } else if (exported.value->kind == Kind::ClassDeclaration) {
-                statement(exported.value);
-                symbols_[exported.value->as<ClassDeclaration>().binding->symbol].exported = true;
-            } else {
-                expression(exported.value);
-                bind(*exported.binding, Binds::Lexical);
-                symbols_[exported.binding->symbol].exported = true;
-            }
-            return;
-        }
+        case Kind::ExportDefault: return export_default(item->as<ExportDefault>());
         default: return;
     }
 }
