@@ -4,7 +4,7 @@
 #include <cstdio>
 #include <fstream>
 
-#include "cli/files.h"
+#include "support/files.h"
 #include "support/terminal.h"
 
 namespace quillmere {

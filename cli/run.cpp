@@ -1,16 +1,33 @@
 #include "cli/run.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
 
 #include "cli/config.h"
-#include "cli/files.h"
 #include "extensions/profile.h"
 #include "runtime/runtime.h"
+#include "support/files.h"
+#include "support/utf.h"
 
 namespace quillmere {
 
 namespace {
+
+/// A script that a user named, or the error that a user sees.
+std::expected<std::string, CoreError> read_source_file(const std::filesystem::path& path) {
+    auto text = read_text_file(path);
+    if (text) return std::move(*text);
+    const std::string name = utf::to_valid_utf8(path.string());
+    switch (text.error().number) {
+        case ENOENT: return std::unexpected(make_error(ErrorKind::FileNotFound, {name}, {text.error().text}));
+        case EACCES:
+        case EPERM:
+            return std::unexpected(
+                make_error(ErrorKind::PermissionDenied, {"reading file " + name}, {text.error().text}));
+        default: return std::unexpected(make_error(ErrorKind::FileReadError, {name}, {text.error().text}));
+    }
+}
 
 /// Whether the configuration's filters let the script run: they are plain parts of its path.
 bool is_selected(const std::string& path, const RuntimeConfig& config) {

@@ -10,7 +10,6 @@
 #include <cstdio>
 #include <deque>
 #include <filesystem>
-#include <fstream>
 #include <map>
 #include <mutex>
 #include <thread>
@@ -49,10 +48,9 @@ public:
     /// The module of a file; the same one for the same path.
     ThrowOr<ModuleIndex> load_module(Agent& agent, const std::string& path) {
         if (const auto known = modules_.find(path); known != modules_.end()) return known->second;
-        std::ifstream stream(path, std::ios::binary);
-        if (!stream || !std::filesystem::is_regular_file(path)) return agent.throw_type_error("cannot read " + path);
-        const std::string text = quillmere::read_all(stream);
-        const ModuleIndex module = TRY(make_module(agent, path, text));
+        const auto text = quillmere::read_file(path);
+        if (!text) return agent.throw_type_error("cannot read " + path);
+        const ModuleIndex module = TRY(make_module(agent, path, *text));
         modules_.emplace(path, module);
         return module;
     }
@@ -332,12 +330,12 @@ int main(int count, char** arguments) {
         } else if (word == "--strict") {
             strict = true;
         } else {
-            std::ifstream stream(arguments[i], std::ios::binary);
-            if (!stream) {
+            auto text = quillmere::read_file(arguments[i]);
+            if (!text) {
                 std::fprintf(stderr, "quor-run: cannot read %s\n", arguments[i]);
                 return 2;
             }
-            files.push_back({arguments[i], quillmere::read_all(stream)});
+            files.push_back({arguments[i], std::move(*text)});
         }
     }
     if (files.empty()) {

@@ -7,7 +7,6 @@
 #include <array>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 
 #include "support/base64.h"
 #include "support/check.h"
@@ -50,12 +49,10 @@ std::optional<fs::path> path_of(const std::string& specifier) {
 }
 
 std::optional<std::string> read_text(const fs::path& path) {
-    std::ifstream stream(path, std::ios::binary);
     std::error_code error;
-    if (!stream || !fs::is_regular_file(path, error)) return std::nullopt;
-    std::string text = read_all(stream);
-    if (stream.bad() || !utf::is_valid_utf8(text)) return std::nullopt;
-    return text;
+    if (!fs::is_regular_file(path, error)) return std::nullopt;
+    auto text = read_text_file(path);
+    return text ? std::optional(std::move(*text)) : std::nullopt;
 }
 
 std::string digest(const EVP_MD* algorithm, std::string_view text) {

@@ -1,7 +1,6 @@
 #include "runtime/runtime.h"
 
 #include <filesystem>
-#include <fstream>
 
 #include "engine/bytecode/trace.h"
 #include "engine/execution/promise.h"
@@ -39,12 +38,10 @@ std::expected<std::string, CoreError> read_entry(const std::string& path) {
     const auto status = std::filesystem::status(path, error);
     if (!std::filesystem::exists(status)) return file_error("validate", path, "File not found: " + path);
     if (!std::filesystem::is_regular_file(status)) return file_error("validate", path, "Path is not a file: " + path);
-    std::ifstream stream(path, std::ios::binary);
-    if (!stream) return file_error("validate", path, system_error_text(errno));
-    std::string text = read_all(stream);
-    if (stream.bad()) return file_error("read", path, system_error_text(errno));
-    if (!utf::is_valid_utf8(text)) return file_error("read", path, "The file is not valid UTF-8");
-    return text;
+    auto text = read_text_file(path);
+    if (text) return std::move(*text);
+    const auto& [number, cause, opened] = text.error();
+    return file_error(opened ? "read" : "validate", path, number ? cause : "The file is not valid UTF-8");
 }
 
 }

@@ -8,7 +8,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <ctime>
-#include <fstream>
 
 #include "engine/syntax/printer.h"
 #include "engine/syntax/scope_listing.h"
@@ -67,8 +66,7 @@ int main(int count, char** arguments) {
         else if (argument == "--time")
             timed = true;
         else {
-            std::ifstream file(arguments[i], std::ios::binary);
-            const std::string text = quillmere::utf::to_valid_utf8(quillmere::read_all(file));
+            const std::string text = quillmere::utf::to_valid_utf8(quillmere::read_file(arguments[i]).value_or(""));
             const auto source = parse(text, options);
             for (const Diagnostic& diagnostic : source->diagnostics) {
                 const Line line = line_of(source->text, diagnostic.spans.front().span.start);
