@@ -24,14 +24,13 @@ struct Frame {
     };
     std::uint32_t entry = 0;
     Value result;                      // the loop's result register while something else runs that must not lose it
-    Value new_target;                  // see new_target_of()
+    Value new_target;                  // only with Frame::New
     Value* arguments = nullptr;        // all of them: only with Code::keeps_arguments, and for builtins
     std::uint32_t argument_count = 0;  // likewise
     Index<Suspended> suspension;       // the frame's own record, once it was suspended
     RealmRecord* realm = nullptr;      // of a builtin; other code knows its own
 };
 
-inline Value new_target_of(const Frame& frame) { return frame.entry & Frame::New ? frame.new_target : Value(); }
 inline RealmRecord& realm_of(const Frame& frame) { return frame.code ? *frame.code->realm : *frame.realm; }
 
 /// A frame that waits: of a generator, an async function, or a module with a top-level await.

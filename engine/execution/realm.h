@@ -34,7 +34,6 @@ struct RealmRecord {
     /// are looked up. 0: not asked yet. See engine/objects/lookup.h.
     std::array<Index<ObjectShape>, 256> bare_shapes{};
     std::unordered_map<std::string, Word> loaded_modules;
-    void* host_defined = nullptr;
 
     Object operator[](Intrinsic which) const { return Object(intrinsics[std::size_t(which)]); }
     void for_each_handle(auto&& visit) {

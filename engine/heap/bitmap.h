@@ -28,7 +28,6 @@ public:
         words_[bit / 64] |= mask;
         return was_clear;
     }
-    void prefetch(std::size_t bit) const { __builtin_prefetch(&words_[bit / 64], 1); }
 
     /// The next place from `bit` on whose bit is `value`, at most `end`.
     std::size_t find(bool value, std::size_t bit, std::size_t end) const {
@@ -57,10 +56,6 @@ public:
     std::uint64_t word(std::size_t at) const { return words_[at]; }
     void clear(std::size_t end) {
         if (end) std::memset(words_, 0, (end / 64 + 1) * 8);
-    }
-    void fill(std::size_t end) {
-        std::memset(words_, 0xFF, end / 64 * 8);
-        if (end % 64) words_[end / 64] |= (std::uint64_t{1} << end % 64) - 1;
     }
 
 private:

@@ -110,7 +110,7 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, 
 void append_escaped(std::string& text, char32_t point) {
     constexpr std::string_view controls = "\t\n\v\f\r", letters = "tnvfr";
     const auto append_hex = [&](const char* format, unsigned unit) {
-        char digits[8];
+        char digits[12];
         std::snprintf(digits, sizeof digits, format, unit);
         text += digits;
     };
@@ -141,7 +141,7 @@ ThrowOr<> escape(Agent& agent, Value, Arguments arguments, Gc) {
         const bool first = position == 0;
         const char32_t point = quillmere::utf::next(text, position);
         if (first && point < 0x80 && std::isalnum(static_cast<int>(point))) {
-            char digits[8];
+            char digits[12];
             std::snprintf(digits, sizeof digits, "\\x%02x", static_cast<unsigned>(point));
             escaped += digits;
         } else {
