@@ -4,8 +4,9 @@
 
 namespace quillmere {
 
-extern const ScriptSource webidl_scripts[];
-constinit const Extension webidl_extension{.name = "quillmere:webidl", .scripts = webidl_scripts};
+extern const ScriptSource webidl_scripts[], webidl_modules[];
+constinit const Extension webidl_extension{
+    .name = "quillmere:webidl", .scripts = webidl_scripts, .modules = webidl_modules};
 
 std::span<const Extension> reference_profile() {
     static const std::array extensions = {

@@ -1,5 +1,7 @@
 // URLPattern, after the URL Pattern Standard. The compiled pattern lies behind an id; here is its description.
 
+import { webidl } from "quillmere:internal/webidl";
+
 const ops = __quillmere__;
 const { parse: parseJSON, stringify } = JSON;
 

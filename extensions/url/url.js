@@ -1,6 +1,8 @@
 // URL and URLSearchParams, after the URL Standard. A URL is held as its text; ops read and change it.
 
-const ops = __quillmere__, { webidl } = globalThis;
+import { webidl } from "quillmere:internal/webidl";
+
+const ops = __quillmere__;
 const { parse: parseJSON, stringify } = JSON;
 
 const isObject = value => (typeof value === "object" && value !== null) || typeof value === "function";

@@ -278,7 +278,7 @@ function requiredArguments(given, required, prefix) {
         `${before}${required} argument${required === 1 ? "" : "s"} required, but only ${given} present`);
 }
 
-globalThis.webidl = {
+export const webidl = {
     converters,
     createNullableConverter,
     createSequenceConverter,

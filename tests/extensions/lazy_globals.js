@@ -5,6 +5,12 @@ let failed = 0;
 })();
 if (failed === 0 || new URL("http://a/b").pathname !== "/b") throw new Error("URL is lost");
 
+// What a script makes of a global changes nothing for the others.
+const { webidl } = globalThis;
+globalThis.webidl = undefined;
+if (!new URLPattern({ pathname: "/:name" }).test("http://a/b")) throw new Error("URLPattern needs the global webidl");
+globalThis.webidl = webidl;
+
 // Touching the globals whose scripts run late brings no further names, and changes neither attributes nor order.
 const state = () => JSON.stringify(Object.getOwnPropertyNames(globalThis).map(name => [name, Object.keys(globalThis).includes(name)]));
 const before = state();

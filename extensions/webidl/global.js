@@ -1,0 +1,3 @@
+import { webidl } from "quillmere:internal/webidl";
+
+globalThis.webidl = webidl;
