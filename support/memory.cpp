@@ -29,8 +29,9 @@ void take_memory_in_pieces() {
     constexpr std::uintptr_t page = 4 << 10;
     constexpr std::size_t needed_at_once = 640 << 10;  // by any script
     mallopt(M_TOP_PAD, 4 << 20);                       // large enough for huge pages
+    // What is given back serves the next buffer or text.
     mallopt(M_TRIM_THRESHOLD, 64 << 20);
-    mallopt(M_MMAP_THRESHOLD, 4 << 20);
+    mallopt(M_MMAP_THRESHOLD, 32 << 20);
     void* const block = std::malloc(needed_at_once);
     const auto start = (reinterpret_cast<std::uintptr_t>(block) + page) & ~(page - 1);
     if (block) madvise(reinterpret_cast<void*>(start), needed_at_once - page, MADV_POPULATE_WRITE);

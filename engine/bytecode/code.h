@@ -73,10 +73,9 @@ struct alignas(64) Code {
     struct Range {
         std::uint32_t start, end;
     };
-    std::vector<Range> strict_parts;  // the classes of a sloppy function: always strict code
-    std::vector<std::uint32_t>
-        patterns;                     // ascending: the reads of object patterns, which take their source as an object
-    std::vector<Position> positions;  // ascending: the source of each instruction that may throw
+    std::vector<Range> strict_parts;      // the classes of a sloppy function: always strict code
+    std::vector<std::uint32_t> patterns;  // ascending: the reads of object patterns, which make their source an object
+    std::vector<Position> positions;      // ascending: the source of each instruction that may throw
 
     syntax::Span position_of(std::uint32_t instruction) const;
     bool is_strict_at(std::uint32_t instruction) const;

@@ -1,6 +1,5 @@
 #include "engine/heap/heap.h"
 
-#include <malloc.h>
 #include <unistd.h>
 
 #include <fstream>
@@ -22,16 +21,10 @@ std::int64_t memory_of_machine() {
     return bytes;
 }
 
-/// Fresh pages are dear: malloc() shall keep what it was given back for the next buffer or text.
-void keep_freed_memory() {
-    mallopt(M_MMAP_THRESHOLD, 32 << 20);
-    mallopt(M_TRIM_THRESHOLD, 64 << 20);
-}
-
 }
 
 Heap::Heap() {
-    static const std::int64_t memory = (keep_freed_memory(), memory_of_machine());
+    static const std::int64_t memory = memory_of_machine();
     limit = memory / 3;
 #define TAG(number, Name, pool, prototype) by_tag_[number] = &pool;
 #include "engine/heap/kinds.def"

@@ -172,7 +172,7 @@ void Compiler::write(const Identifier& name, bool keeps_result) {
         if (symbol.kind == SymbolKind::FunctionSelf && !parsed_.scopes[name.scope].strict) return;
         return emit_wide(Op::ThrowConstant, 0, text_constant(name.name));
     }
-    if (symbol.home == Home::Stack) { return keeps_result ? store_result(symbol.slot) : move_result(symbol.slot); }
+    if (symbol.home == Home::Stack) return keeps_result ? store_result(symbol.slot) : move_result(symbol.slot);
     const Register value = keeps_result ? result_register() : take_result();
     emit(Op::PutScoped, value, parsed_.hops(name), slot_of(symbol));
 }
@@ -203,7 +203,7 @@ void Compiler::initialise(const BindingIdentifier& name) {
 
 void Compiler::initialise_symbol(SymbolId id) {
     const Symbol& symbol = parsed_.symbols[id];
-    if (symbol.home == Home::Stack) { return move_result(symbol.slot); }
+    if (symbol.home == Home::Stack) return move_result(symbol.slot);
     const Register value = take_result();
     emit(Op::PutScoped, value, parsed_.hops(scope_, id), slot_of(symbol));
 }
