@@ -13,17 +13,15 @@ using std::chrono::milliseconds;
 
 struct Timer {
     TimeKey due;
-    milliseconds period;
+    milliseconds period;  // of an interval
     quor::Global<Value> callback;
     std::vector<quor::Global<Value>> arguments;
 };
-/// Timeouts and intervals are numbered apart, each from 1 on.
+/// Timeouts and intervals, numbered together: either kind can be cleared by the other's function.
 struct TimerTable {
     std::unordered_map<std::uint32_t, Timer> timers;
     std::uint32_t last_id = 0;
 };
-struct TimeoutTable : TimerTable {};
-struct IntervalTable : TimerTable {};
 
 /// ToUint32, but for negative numbers: they mean "at once".
 ThrowOr<milliseconds> read_delay(Agent& agent, Value value, Gc gc) {
@@ -42,30 +40,27 @@ void run_callback(HostData& host, const Timer& timer) {
 }
 
 void fire_timeout(HostData& host, std::uint32_t id) {
-    const auto timer = host.state<TimeoutTable>().timers.extract(id);
+    const auto timer = host.state<TimerTable>().timers.extract(id);
     --host.loop.pending;
     run_callback(host, timer.mapped());
 }
 
 /// One tick is on its way at a time. Ticks that are missed aren't made up for.
 void fire_interval(HostData& host, std::uint32_t id) {
-    Timer& timer = host.state<IntervalTable>().timers.at(id);
+    Timer& timer = host.state<TimerTable>().timers.at(id);
     const Clock::time_point now = Clock::now();
     const Clock::time_point from = now - timer.due.time <= milliseconds(5) ? timer.due.time : now;
     timer.due = host.loop.timers.add(from + timer.period, [&host, id] { fire_interval(host, id); });
     run_callback(host, timer);
 }
 
-template <class Table, void (*fire)(HostData&, std::uint32_t)>
-ThrowOr<> set_timer(Agent& agent, Value, Arguments arguments, Gc gc) {
-    constexpr bool repeats = std::is_same_v<Table, IntervalTable>;
-    milliseconds delay = TRY(read_delay(agent, arguments[1], gc));
-    if (repeats) delay = std::max(delay, milliseconds(1));
+/// `fire` runs once the delay is over.
+ThrowOr<> set_timer(Agent& agent, Arguments arguments, milliseconds delay, void (*fire)(HostData&, std::uint32_t)) {
     HostData& host = host_data(agent);
-    Table& table = host.state<Table>();
+    TimerTable& table = host.state<TimerTable>();
     while (table.timers.contains(++table.last_id)) {}
     const std::uint32_t id = table.last_id;
-    Timer timer{.due = host.loop.timers.add(Clock::now() + delay, [&host, id] { fire(host, id); }),
+    Timer timer{.due = host.loop.timers.add(Clock::now() + delay, [&host, fire, id] { fire(host, id); }),
                 .period = delay,
                 .callback = quor::Global(agent, arguments[0]),
                 .arguments = {}};
@@ -75,8 +70,16 @@ ThrowOr<> set_timer(Agent& agent, Value, Arguments arguments, Gc gc) {
     return Value::integer(id);
 }
 
-template <class Table>
-void clear_timer(Agent& agent, Table& table, U32 id) {
+ThrowOr<> set_timeout(Agent& agent, Value, Arguments arguments, Gc gc) {
+    return set_timer(agent, arguments, TRY(read_delay(agent, arguments[1], gc)), fire_timeout);
+}
+
+ThrowOr<> set_interval(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const milliseconds period = TRY(read_delay(agent, arguments[1], gc));
+    return set_timer(agent, arguments, std::max(period, milliseconds(1)), fire_interval);
+}
+
+void clear_timer(Agent& agent, TimerTable& table, U32 id) {
     const auto timer = table.timers.extract(id);
     if (!timer) return;
     HostData& host = host_data(agent);
@@ -94,10 +97,10 @@ ThrowOr<> internal_sleep(Agent& agent, Value, Arguments arguments, Gc gc) {
 
 constexpr Op ops[] = {{"internal_sleep", internal_sleep, 1}};
 constexpr Op global_ops[] = {
-    {"setInterval", set_timer<IntervalTable, fire_interval>, 2},
-    {"clearInterval", op<clear_timer<IntervalTable>>, 1},
-    {"setTimeout", set_timer<TimeoutTable, fire_timeout>, 2},
-    {"clearTimeout", op<clear_timer<TimeoutTable>>, 1},
+    {"setInterval", set_interval, 2},
+    {"clearInterval", op<clear_timer>, 1},
+    {"setTimeout", set_timeout, 2},
+    {"clearTimeout", op<clear_timer>, 1},
 };
 
 }
@@ -109,11 +112,7 @@ constinit const Extension time_extension{
     .ops = ops,
     .global_ops = global_ops,
     .modules = time_modules,
-    .init =
-        [](HostData& host) {
-            host.make_state<TimeoutTable>();
-            host.make_state<IntervalTable>();
-        },
+    .init = [](HostData& host) { host.make_state<TimerTable>(); },
 };
 
 }

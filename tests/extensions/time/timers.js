@@ -5,7 +5,8 @@ import { assertEqual } from "../fixtures/check.js";
 const events = [];
 const note = (...words) => events.push(words.join(" "));
 
-assertEqual(setTimeout(note, 4, "four"), 1);
+const four = setTimeout(note, 4, "four");
+assertEqual(four, 1);
 setTimeout(note, 0, "zero", "with", "words");
 setTimeout(note, -1, "negative");
 setTimeout(note, "2", "text");
@@ -22,8 +23,10 @@ const interval = setInterval(() => {
     Promise.resolve().then(() => note("job"));
     if (++ticks === 2) clearInterval(interval);
 }, 10);
-assertEqual(interval, 1);  // intervals have numbers of their own
-clearTimeout(interval);    // the timeout with this number: "four"
+// Either function clears both kinds, which are numbered together.
+assertEqual(interval, cleared + 1);
+clearTimeout(setInterval(note, 1, "never"));
+clearInterval(four);
 
 let thrown;
 try {
