@@ -180,8 +180,16 @@ let getHref, setHref;
 class URL {
     #href;
     #searchParams = null;
+    #searchParamsChanged = false;  // since they were last written into the text
     static {
-        getHref = self => isObject(self) && #href in self ? self.#href : illegalInvocation();
+        getHref = self => {
+            if (!isObject(self) || !(#href in self)) illegalInvocation();
+            if (self.#searchParamsChanged) {
+                self.#href = ops.internal_url_set_search(self.#href, serializeList(stateOf(self.#searchParams).list));
+                self.#searchParamsChanged = false;
+            }
+            return self.#href;
+        };
         /// Also gives the new query to the URLSearchParams that was handed out.
         setHref = (self, href) => {
             self.#href = href;
@@ -223,11 +231,10 @@ class URL {
     }
     get origin() { return ops.internal_url_get_origin(getHref(this)); }
     get searchParams() {
-        const href = getHref(this);
+        if (!isObject(this) || !(#href in this)) illegalInvocation();
         if (!this.#searchParams) {
-            this.#searchParams = new URLSearchParams(`?${ops.internal_url_get_search(href)}`);
-            const state = stateOf(this.#searchParams);
-            state.update = () => { this.#href = ops.internal_url_set_search(this.#href, serializeList(state.list)); };
+            this.#searchParams = new URLSearchParams(`?${ops.internal_url_get_search(this.#href)}`);
+            stateOf(this.#searchParams).update = () => { this.#searchParamsChanged = true; };
         }
         return this.#searchParams;
     }

@@ -63,6 +63,9 @@ params.delete("q");
 assertEqual(url.search + params.size + (url.searchParams === params), "0true");
 url.href = "https://b.test/?new=1";
 assertEqual(params.get("new"), "1");
+const long = new URL("a:b");
+for (let i = 0; i < 30_000; i++) long.searchParams.append("a", i);
+assertEqual(long.href.length, 228_893);
 
 const list = new URLSearchParams("?b=1&a=2&b=3&c");
 assertEqual(list.size, 4);
