@@ -104,12 +104,22 @@ std::string internal_locks_query(LockRegistry& registry) {
     return to_json({JsonValue::Object{{"held", {std::move(held)}}, {"pending", {std::move(pending)}}}});
 }
 
+/// What became of a request: "held", "pending" or "gone".
+std::string request_state(LockRegistry& registry, Text name, Text id_text) {
+    const NamedLock& lock = registry.names[name];
+    const std::uint64_t id = read_id(id_text);
+    const auto queued = std::ranges::lower_bound(lock.pending, id, {}, &LockRequest::id);  // ids grow
+    if (queued != lock.pending.end() && queued->id == id) return "pending";
+    return std::ranges::count(lock.held, id, &LockRequest::id) ? "held" : "gone";
+}
+
 constexpr Op ops[] = {
     {"internal_locks_request", op<internal_locks_request>, 4},
     {"internal_locks_release", op<internal_locks_release>, 2},
     {"internal_locks_query", op<internal_locks_query>, 0},
     {"internal_locks_abort", op<internal_locks_abort>, 2},
 };
+constexpr Op native_ops[] = {{"requestState", op<request_state>, 2}};
 
 }
 
@@ -118,6 +128,7 @@ extern const ScriptSource locks_scripts[];
 constinit const Extension locks_extension{
     .name = "quillmere:web-locks",
     .ops = ops,
+    .native_ops = native_ops,
     .scripts = locks_scripts,
     .init = [](HostData& host) { host.make_state<LockRegistry>(); },
 };

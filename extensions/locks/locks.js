@@ -1,7 +1,7 @@
 // navigator.locks. The registry only says who holds a lock when it is asked: after each change the requests that wait here
 // learn what became of them.
 
-const ops = __quillmere__;
+const ops = __quillmere__, { requestState } = import.meta.native;
 const aborted = () => new DOMException("The operation was aborted", "AbortError");
 
 class Lock {
@@ -15,34 +15,39 @@ class Lock {
     get mode() { return this.#mode; }
 }
 
-/// By id: the functions that settle a request's promise to be held.
+/// By name, in their order: the requests that wait, each an id with the functions that settle its promise to be held.
 const waiting = new Map();
 
-function settleWaiting() {
-    if (waiting.size === 0) return;
-    const { held, pending } = JSON.parse(ops.internal_locks_query());
-    const idsOf = requests => new Set(requests.map(({ clientId }) => clientId.slice("lock_".length)));
-    const heldIds = idsOf(held), pendingIds = idsOf(pending);
-    for (const [id, { resolve, reject }] of waiting) {
-        if (pendingIds.has(id)) continue;
-        waiting.delete(id);
-        heldIds.has(id) ? resolve() : reject(aborted());  // gone: another request has stolen the lock
-    }
+/// Tells a request what became of it. False: it still waits.
+function settle(name, id) {
+    const state = requestState(name, id);
+    if (state === "pending") return false;
+    const requests = waiting.get(name), { resolve, reject } = requests.get(id);
+    requests.delete(id);
+    if (requests.size === 0) waiting.delete(name);
+    state === "held" ? resolve() : reject(aborted());  // gone: another request has stolen the lock
+    return true;
+}
+/// A lock is handed on from the front of its queue.
+function settleWaiting(name) {
+    for (const id of waiting.get(name)?.keys() ?? []) if (!settle(name, id)) return;
 }
 
 /// Ends when the request is held. Until then the signal can abort it.
 async function untilHeld(name, id, signal) {
     let abort;
     const held = new Promise((resolve, reject) => {
-        waiting.set(id, { resolve, reject });
+        if (!waiting.has(name)) waiting.set(name, new Map());
+        const requests = waiting.get(name);
+        requests.set(id, { resolve, reject });
         abort = () => {
-            if (!waiting.delete(id)) return;
+            if (!requests.delete(id)) return;
             ops.internal_locks_abort(name, id);
             reject(aborted());
         };
     });
     signal?.addEventListener("abort", abort);
-    settleWaiting();
+    settle(name, id);
     try {
         await held;
     } finally {
@@ -66,12 +71,13 @@ class LockManager {
             await undefined;  // a callback never runs within the call of request()
             return callback(null);
         }
+        if (steal) settleWaiting(name);
         await untilHeld(name, id, signal);
         try {
             return await callback(new Lock(name, mode));
         } finally {
             ops.internal_locks_release(name, id);
-            settleWaiting();
+            settleWaiting(name);
         }
     }
 

@@ -55,6 +55,9 @@ third.release("kept");
 assertEqual(await kept, "kept");
 assertEqual(log.join(), "shared");
 
+const many = await Promise.all(Array.from({ length: 10_000 }, (_, i) => locks.request("many", () => i)));
+assertEqual(many.every((value, i) => value === i), true);
+
 await assertRejects(locks.request("-a", never), "NotSupportedError: Invalid lock name");
 await assertRejects(locks.request("a", {}, never), "TypeError: Callback must be a function");
 await assertRejects(locks.request("a", never, { steal: true, ifAvailable: true }),
