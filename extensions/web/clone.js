@@ -60,11 +60,7 @@ function writeTree(value, transferList) {
         const id = ids.size;
         ids.set(object, id);
 
-        if (Array.isArray(object)) {
-            const { length } = object, elements = [];
-            for (let i = 0; i < length; i++) elements.push(write(object[i]));
-            return { type: "Array", id, length, elements };
-        }
+        if (Array.isArray(object)) return writeArray(object, id);
         // Data may have a key "constructor" itself.
         const constructor = Object.getPrototypeOf(object)?.constructor;
         if (constructor === undefined || constructor === Object) {
@@ -106,6 +102,25 @@ function writeTree(value, transferList) {
             };
         }
         throw cloneError(`${constructor?.name || "Object"} objects cannot be cloned`);
+    }
+
+    /// `elements` reach to the first hole; what lies behind it is written with its index, since a long array may be nearly
+    /// empty.
+    function writeArray(array, id) {
+        const { length } = array, elements = [], record = { type: "Array", id, length, elements };
+        for (let i = 0; i < length; i++) {
+            const value = array[i];
+            if (value === undefined && !(i in array)) break;
+            elements.push(write(value));
+        }
+        if (elements.length === length) return record;
+        record.behindHole = [];
+        for (const key of Object.keys(array)) {
+            const index = key >>> 0;
+            if (index > elements.length && index < length && String(index) === key)
+                record.behindHole.push([index, write(array[index])]);
+        }
+        return record;
     }
 
     function writeBuffer(buffer, id) {
@@ -196,6 +211,7 @@ function readTree(root, transferred, sharedValues) {
             case "Array": {
                 const array = remember(record, new Array(record.length));
                 for (let i = 0; i < record.elements.length; i++) array[i] = read(record.elements[i]);
+                for (const [index, element] of record.behindHole ?? []) array[index] = read(element);
                 return array;
             }
             case "Object": {

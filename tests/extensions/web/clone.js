@@ -32,9 +32,12 @@ for (const clone of [structuredClone, viaPacket]) {
     assertEqual(Object.keys(copy).join(), "list,__proto__,b,self,map");
     assertEqual(Object.getPrototypeOf(copy), Object.prototype);
     assertEqual(copy.list[0] !== shared && copy.list[0] === copy.list[2], true);
-    assertEqual(copy.list.length + String(1 in copy.list), "3true");
+    assertEqual(copy.list.length + Object.keys(copy.list).join(), "30,2");
     assertEqual(copy.list[0].constructor, "data");
     assertEqual(copy.map.get(copy.list[0]).has(copy), true);
+
+    const sparse = clone(Object.assign(new Array(4e9), { 3e9: "far", more: 1 }));
+    assertEqual(sparse.length + Object.keys(sparse).join() + sparse[3e9], "40000000003000000000far");
 
     const error = clone(new TypeError("wrong"));
     assertEqual(error instanceof TypeError && Object.hasOwn(error, "name") && error.message, "wrong");
