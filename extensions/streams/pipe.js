@@ -94,8 +94,10 @@ export const pipe = (source, destination, options, start = undefined) => {
     return (async () => {
         try {
             try {
-                if (start) await start;
-                await moveChunks();
+                // An end that has failed already is told so at once: the other may be about to close. The first chunk is
+                // read later, since pipeTo may be called while it is on its way into the queue.
+                if (start || !shutdown) await start;
+                if (!shutdown) await moveChunks();
             } catch (error) {
                 stopWith(isErroneous(destination) ? "destination" : "source", error);
             }

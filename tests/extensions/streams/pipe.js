@@ -39,6 +39,29 @@ const endless = log => new ReadableStream({
     assertEqual(log.join(), "cancel full,abort dry,close,cancel TypeError: Destination is closing");
 }
 
+// An end that has failed already is told to the other at once, though that is about to close.
+{
+    const log = [], closing = sink(log), broken = new ReadableStream({ start(controller) { controller.error("broken"); } });
+    const closed = closing.close();
+    await Promise.all([assertRejects(broken.pipeTo(closing), "broken"), assertRejects(closed, "broken")]);
+    assertEqual(log.join(), "abort broken");
+}
+
+// Begun while the first chunk is being measured
+{
+    const log = [];
+    let piped;
+    const source = new ReadableStream({
+        pull(controller) {
+            controller.enqueue(1);
+            controller.close();
+        },
+    }, { highWaterMark: 1, size() { return piped = source.pipeTo(sink(log)), 1; } });
+    await settle();
+    await piped;
+    assertEqual(log.join(), "1,close");
+}
+
 // Locks
 {
     const locked = new ReadableStream();
