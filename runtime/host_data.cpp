@@ -137,6 +137,15 @@ void HostData::register_module(const std::string& name, ModuleIndex module) {
     map->second.insert_or_assign(name, module);
 }
 
+void HostData::forget_failed_modules() {
+    const auto failed = [&](const auto& entry) {
+        const quor::SourceTextModuleRecord& module = agent->heap[entry.second];
+        const bool runs_or_ran = module.status >= quor::SourceTextModuleRecord::Evaluating && !module.evaluation_error;
+        return is_embedded(*agent, entry.second) && !runs_or_ran;
+    };
+    for (auto& [realm, modules] : modules_) std::erase_if(modules, failed);
+}
+
 ThrowOr<ModuleIndex> HostData::load_imported_module(Agent&, ModuleIndex referrer, const quor::ModuleRequest& request) {
     std::string specifier = request.specifier;
     const auto fail = [&](const CoreError& error) { return agent->throw_type_error(error.message); };

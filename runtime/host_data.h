@@ -105,6 +105,8 @@ public:
     /// Modules are known by their resolved name, one map for each realm.
     quor::ModuleIndex find_module(const std::string& name) const;
     void register_module(const std::string& name, quor::ModuleIndex module);
+    /// Embedded modules that failed, or never ran since another failed, are made anew when they are asked for next.
+    void forget_failed_modules();
 
 private:
     template <class State>

@@ -125,13 +125,22 @@ ThrowOr<void> run_script(Agent& agent, const Extension& extension, const ScriptS
 struct LazyGlobal {
     std::string_view name;
     char mark;  // see ScriptSource::globals; 0: none
+
+    /// The object that it is a property of. Word 0: a script has replaced `__quillmere__`.
+    quor::Index<quor::ObjectRecord> holder(Agent& agent) const {
+        const quor::Object global = agent.realm().global_object;
+        if (mark != '.') return quor::Index<quor::ObjectRecord>(global);
+        const Value ops = quor::lookup_own(agent, global, quor::to_key(agent.heap, "__quillmere__")).value;
+        return ops.tag() == quor::Tag::Object ? quor::Index<quor::ObjectRecord>(ops)
+                                              : quor::Index<quor::ObjectRecord>();
+    }
 };
 std::vector<LazyGlobal> globals_of(const ScriptSource& script) {
     std::vector<LazyGlobal> globals;
     for (std::string_view rest = script.globals; !rest.empty();) {
         const std::string_view word = rest.substr(0, rest.find(' '));
         rest.remove_prefix(std::min(rest.size(), word.size() + 1));
-        const bool marked = word[0] == '+' || word[0] == '@';
+        const bool marked = std::string_view("+@.").contains(word[0]);
         globals.push_back({word.substr(marked), marked ? word[0] : '\0'});
     }
     return globals;
@@ -140,12 +149,13 @@ std::vector<LazyGlobal> globals_of(const ScriptSource& script) {
 /// The script's own globals that nobody has touched become plain properties, which the script then sets. False: there
 /// is none, so the script has begun.
 bool wake(Agent& agent, const std::vector<LazyGlobal>& globals) {
-    const quor::Index<quor::ObjectRecord> object(agent.realm().global_object);
     bool waits = false;
     for (const LazyGlobal& global : globals) {
+        const quor::Index<quor::ObjectRecord> object = global.holder(agent);
+        if (global.mark == '@' || !object) continue;
         const auto position =
             quor::position_of(agent.heap, agent.heap[object].shape, quor::to_key(agent.heap, global.name));
-        if (global.mark == '@' || !position) continue;
+        if (!position) continue;
         const std::uint8_t attributes = quor::attributes_at(agent.heap, agent.heap[object].shape, *position);
         const Value accessor = agent.heap.slots[agent.heap[object].slots][*position];
         if (!(attributes & quor::IsAccessor) || !agent.heap[quor::Index<quor::AccessorHeapData>(accessor)].lazy)
@@ -170,25 +180,30 @@ ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
             if (!std::ranges::count(globals, name, &LazyGlobal::name) || !wake(agent, globals)) continue;
             const ThrowOr<void> result = run_script(agent, extension, *script, gc);
             if (!result.threw()) continue;
-            define_lazy_globals(agent, *script);  // it was too deep in the stack, say: the next time it may work
+            // It was too deep in the stack, say: the next time it may work.
+            define_lazy_globals(agent, *script);
+            host_data(agent).forget_failed_modules();
             return quor::Threw{};
         }
     }
     return quor::to_key(agent.heap, name);
 }
-ThrowOr<> get_lazy(Agent& agent, Value, Arguments, Gc gc) {
+ThrowOr<> get_lazy(Agent& agent, Value this_value, Arguments, Gc gc) {
+    const quor::Scoped receiver(agent, this_value);
     const quor::PropertyKey key = TRY(touch(agent, gc));
-    return quor::Get(agent, agent.realm().global_object, key, gc);
+    return quor::GetV(agent, *receiver, key, gc);
 }
-ThrowOr<> set_lazy(Agent& agent, Value, Arguments arguments, Gc gc) {
+ThrowOr<> set_lazy(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
+    const quor::Scoped receiver(agent, TRY(quor::ToObject(agent, this_value)));
     const quor::PropertyKey key = TRY(touch(agent, gc));
-    TRY(quor::Set(agent, agent.realm().global_object, key, arguments[0], quor::OnRefusal::Throw, gc));
+    TRY(quor::Set(agent, *receiver, key, arguments[0], quor::OnRefusal::Throw, gc));
     return quor::undefined;
 }
 
 void define_lazy_globals(Agent& agent, const ScriptSource& script) {
     for (const LazyGlobal& global : globals_of(script)) {
-        if (global.mark == '@') continue;
+        const quor::Index<quor::ObjectRecord> object = global.holder(agent);
+        if (global.mark == '@' || !object) continue;
         const quor::PropertyKey key = quor::to_key(agent.heap, global.name);
         const auto function = [&](quor::NativeFunction code, std::uint8_t length) {
             return quor::create_builtin_function(agent, code, length, key.value(), key.value());
@@ -197,7 +212,6 @@ void define_lazy_globals(Agent& agent, const ScriptSource& script) {
         const Value value(agent.heap.make(accessor).word());
         const auto attributes = static_cast<std::uint8_t>(quor::Configurable | quor::IsAccessor |
                                                           (global.mark == '+' ? quor::Enumerable : 0));
-        const quor::Index<quor::ObjectRecord> object(agent.realm().global_object);
         if (const auto position = quor::position_of(agent.heap, agent.heap[object].shape, key)) {
             quor::set_attributes(agent, object, *position, attributes);
             quor::set_slot(agent, object, *position, value);

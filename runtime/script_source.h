@@ -10,7 +10,8 @@ namespace quillmere {
 struct ScriptSource {
     std::string_view name, text;
     /// The global names that a script defines, with spaces between them: it runs only once one of them is touched.
-    /// "+name" is enumerable. "@name" belongs to another script, and this one runs right after that.
+    /// "+name" is enumerable. ".name" is a property of `__quillmere__` instead. "@name" belongs to another script, and
+    /// this one runs right after that.
     std::string_view globals;
 };
 

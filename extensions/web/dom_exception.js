@@ -47,7 +47,10 @@ const constants = [
     "TYPE_MISMATCH_ERR", "SECURITY_ERR", "NETWORK_ERR", "ABORT_ERR", "URL_MISMATCH_ERR", "QUOTA_EXCEEDED_ERR", "TIMEOUT_ERR",
     "INVALID_NODE_TYPE_ERR", "DATA_CLONE_ERR",
 ];
-constants.forEach((name, index) => { DOMException[name] = index + 1; });
+constants.forEach((name, index) => {
+    for (const holder of [DOMException, DOMException.prototype])
+        Object.defineProperty(holder, name, { value: index + 1, enumerable: true });
+});
 
 Object.defineProperty(DOMException.prototype, "code", { enumerable: true });
 Object.defineProperty(DOMException.prototype, Symbol.toStringTag, { value: "DOMException", configurable: true });

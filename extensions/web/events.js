@@ -1,6 +1,8 @@
 // Events, event targets and abort signals, after the DOM Standard. No class of the runtime is a node, but objects of scripts
 // that carry `nodeType` and `parentNode` form trees that events travel through.
 
+import { webidl } from "quillmere:internal/webidl";
+
 const missing = (method, wanted, present) =>
     new TypeError(`Failed to execute '${method}' on 'EventTarget': ` +
         `${wanted} argument${wanted > 1 ? "s" : ""} required, but only ${present} present.`);
@@ -447,7 +449,9 @@ Object.assign(__quillmere__, {
     },
 });
 
-Object.assign(globalThis, {
+const classes = {
     Event, EventTarget, ErrorEvent, CloseEvent, MessageEvent, ProgressEvent, PromiseRejectionEvent, AbortController,
     AbortSignal,
-});
+};
+for (const value of Object.values(classes)) webidl.configureInterface(value);
+Object.assign(globalThis, classes);

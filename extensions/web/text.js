@@ -1,5 +1,7 @@
 // TextEncoder and TextDecoder.
 
+import { webidl } from "quillmere:internal/webidl";
+
 const { encodeText, encodeTextInto, decodeText, makeCodec, runCodec } = import.meta.native;
 
 class TextEncoder {
@@ -61,5 +63,6 @@ class TextDecoder {
     }
 }
 
-globalThis.TextEncoder = TextEncoder;
-globalThis.TextDecoder = TextDecoder;
+webidl.configureInterface(TextEncoder);
+webidl.configureInterface(TextDecoder);
+Object.assign(globalThis, { TextEncoder, TextDecoder });

@@ -1,9 +1,21 @@
-// A script that fails since it is first needed where the stack ends runs again later.
-let failed = 0;
-(function fall() {
-    try { fall(); } catch { try { URL; } catch { ++failed; } }
-})();
-if (failed === 0 || new URL("http://a/b").pathname !== "/b") throw new Error("URL is lost");
+// A script that fails since it is first needed where the stack ends runs again later, and so do the modules that it needs.
+for (const [use, name] of [[() => URL, "URL"], [() => TransformStream, "TransformStream"], [() => Event, "Event"]]) {
+    let failed = 0;
+    const fall = () => {
+        try {
+            fall();
+        } catch (error) {
+            try { use(); } catch { ++failed; }
+            throw error;
+        }
+    };
+    try { fall(); } catch {}
+    if (failed === 0 || typeof use() !== "function") throw new Error(`${name} is lost`);
+}
+if (new URL("http://a/b").pathname !== "/b") throw new Error("URL is lost");
+
+// Operations that a script adds to the native ones are there before it runs.
+if (typeof __quillmere__.internal_transfer_array_buffer !== "function") throw new Error("an operation is missing");
 
 // What a script makes of a global changes nothing for the others.
 const { webidl } = globalThis;

@@ -30,7 +30,10 @@ assertText(log, "root capture,middle capture,leaf 2,leaf capture,middle 3,root 3
 
 const any = AbortSignal.any((function* () { yield controller.signal; })());
 assertText([any.aborted, any.reason.name, any.reason.code], "true,AbortError,20");
-assertText(Object.prototype.toString.call(new DOMException("m")), "[object DOMException]");
+assertText([DOMException.ABORT_ERR, any.reason.ABORT_ERR, Object.keys(DOMException).length], "20,20,25");
+for (const value of [
+    new DOMException("m"), any, controller, new Event("a"), new CloseEvent("a"), target, new TextEncoder(), new TextDecoder(),
+]) assertText(value, `${value instanceof DOMException ? "InvalidStateError: m" : `[object ${value.constructor.name}]`}`);
 assertText([btoa("\xff\x00a"), atob(" /wBh ") === "\xff\x00a"], "/wBh,true");
 
 performance.mark("start", { startTime: 5 });
