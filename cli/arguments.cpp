@@ -6,9 +6,9 @@
 #include <numeric>
 #include <utility>
 
+#include "io/style.h"
+#include "io/terminal.h"
 #include "support/project.h"
-#include "support/style.h"
-#include "support/terminal.h"
 
 namespace quillmere {
 

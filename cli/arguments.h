@@ -8,7 +8,7 @@
 #include <vector>
 
 #include "cli/commands.h"
-#include "support/style.h"
+#include "io/style.h"
 
 namespace quillmere {
 

@@ -9,8 +9,8 @@
 #include "cli/repl.h"
 #include "cli/run.h"
 #include "cli/upgrade.h"
-#include "support/report.h"
-#include "support/terminal.h"
+#include "io/report.h"
+#include "io/terminal.h"
 
 namespace quillmere {
 

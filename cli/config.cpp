@@ -4,8 +4,8 @@
 #include <cstdio>
 #include <fstream>
 
-#include "support/files.h"
-#include "support/terminal.h"
+#include "io/files.h"
+#include "io/terminal.h"
 
 namespace quillmere {
 

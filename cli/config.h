@@ -9,8 +9,8 @@
 #include <string_view>
 #include <vector>
 
+#include "runtime/modules/import_map.h"
 #include "support/error.h"
-#include "support/import_map.h"
 
 namespace quillmere {
 

@@ -1,5 +1,6 @@
-#include "cli/json_source.h"
+#include "cli/config.h"
 #include "support/json.h"
+#include "support/json_source.h"
 
 namespace quillmere {
 

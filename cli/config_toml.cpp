@@ -7,14 +7,15 @@
 
 #include <algorithm>
 
-#include "cli/config_source.h"
+#include "cli/config.h"
+#include "support/record_source.h"
 #include "support/utf.h"
 
 namespace quillmere {
 
 namespace {
 
-class TomlSource : public ConfigSource {
+class TomlSource : public RecordSource {
 public:
     explicit TomlSource(const toml::node& root) : node_(&root) {}
 

@@ -5,8 +5,9 @@
 #include <algorithm>
 #include <memory>
 
-#include "cli/config_source.h"
+#include "cli/config.h"
 #include "support/check.h"
+#include "support/record_source.h"
 
 namespace quillmere {
 
@@ -187,7 +188,7 @@ private:
     bool stream_ended_ = false;
 };
 
-class YamlSource : public ConfigSource {
+class YamlSource : public RecordSource {
 public:
     explicit YamlSource(std::string_view text) : document_(text) {}
 

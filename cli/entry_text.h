@@ -4,7 +4,7 @@
 #include <string_view>
 #include <vector>
 
-#include "support/style.h"
+#include "io/style.h"
 
 namespace quillmere {
 

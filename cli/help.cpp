@@ -1,7 +1,7 @@
 #include <algorithm>
 
 #include "cli/arguments.h"
-#include "support/style.h"
+#include "io/style.h"
 
 namespace quillmere {
 

@@ -8,8 +8,8 @@
 #include <cerrno>
 #include <utility>
 
-#include "cli/raw_terminal.h"
-#include "support/terminal.h"
+#include "io/raw_terminal.h"
+#include "io/terminal.h"
 #include "support/utf.h"
 
 namespace quillmere {

@@ -4,8 +4,8 @@
 #include <unistd.h>
 
 #include "cli/line_editor.h"
-#include "cli/raw_terminal.h"
-#include "support/terminal.h"
+#include "io/raw_terminal.h"
+#include "io/terminal.h"
 #include "support/utf.h"
 
 namespace quillmere {

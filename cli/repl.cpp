@@ -6,8 +6,8 @@
 #include "engine/objects/object.h"
 #include "extensions/profile.h"
 #include "runtime/install.h"
+#include "runtime/modules/sources.h"
 #include "runtime/runtime.h"
-#include "runtime/sources.h"
 
 namespace quillmere {
 

@@ -7,10 +7,10 @@
 
 #include "cli/line_editor.h"
 #include "cli/repl.h"
+#include "io/report.h"
+#include "io/style.h"
+#include "io/terminal.h"
 #include "support/project.h"
-#include "support/report.h"
-#include "support/style.h"
-#include "support/terminal.h"
 #include "support/utf.h"
 
 namespace quillmere {

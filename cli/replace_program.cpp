@@ -8,8 +8,8 @@
 #include <cstdio>
 #include <cstdlib>
 
+#include "io/terminal.h"
 #include "support/error.h"
-#include "support/terminal.h"
 
 namespace quillmere {
 

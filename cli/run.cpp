@@ -6,8 +6,8 @@
 
 #include "cli/config.h"
 #include "extensions/profile.h"
+#include "io/files.h"
 #include "runtime/runtime.h"
-#include "support/files.h"
 #include "support/utf.h"
 
 namespace quillmere {

@@ -4,9 +4,9 @@
 #include <cstdio>
 #include <cstdlib>
 
-#include "cli/json_source.h"
 #include "cli/replace_program.h"
-#include "support/http.h"
+#include "io/http.h"
+#include "support/json_source.h"
 #include "support/project.h"
 
 namespace quillmere {
@@ -50,7 +50,7 @@ struct ReleaseList {
     std::vector<Release> releases;
 };
 
-bool read_value(ConfigSource& source, ReleaseList& list) { return read_value(source, list.releases); }
+bool read_value(RecordSource& source, ReleaseList& list) { return read_value(source, list.releases); }
 
 std::unexpected<CoreError> fail(std::string_view operation, const std::string& message) {
     return std::unexpected(make_error(ErrorKind::UpgradeError, {operation, message}));

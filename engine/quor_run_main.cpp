@@ -21,7 +21,7 @@
 #include "engine/objects/buffer.h"
 #include "engine/objects/object.h"
 #include "engine/values/convert.h"
-#include "support/files.h"
+#include "io/files.h"
 #include "support/memory.h"
 
 namespace quor {

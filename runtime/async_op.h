@@ -6,8 +6,8 @@
 //         return run_blocking(agent, [path]() -> Outcome<std::string> { ... });
 //     }
 
+#include "io/thread_pool.h"
 #include "runtime/host_data.h"
-#include "runtime/thread_pool.h"
 
 namespace quillmere {
 

@@ -7,7 +7,7 @@
 #include <optional>
 
 #include "engine/execution/host_hooks.h"
-#include "runtime/io/channel.h"
+#include "io/channel.h"
 
 namespace quillmere {
 

@@ -9,7 +9,7 @@ namespace quillmere {
 
 class HostData;
 
-/// What an extension consists of: constant data. extensions/profile.cpp lists them.
+/// What an extension consists of: constant data. extensions/extensions.def lists them.
 struct Extension {
     std::string_view name;                    // "quillmere:console"
     std::span<const std::string_view> needs;  // extensions that are installed before this one

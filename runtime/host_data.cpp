@@ -8,9 +8,9 @@
 #include "engine/execution/script.h"
 #include "engine/objects/object.h"
 #include "engine/objects/primitive_object.h"
+#include "io/report.h"
 #include "runtime/install.h"
-#include "runtime/sources.h"
-#include "support/report.h"
+#include "runtime/modules/sources.h"
 #include "support/url/url.h"
 
 namespace quillmere {
@@ -103,7 +103,8 @@ void HostData::for_each_handle(quor::HandleVisitor& visitor) {
     for (Value& promise : op_promises_) visitor(promise);
     for (Value& promise : rejections_) visitor(promise);
     for (auto& [owner, modules] : modules_) {
-        for (auto& [name, module] : modules) visitor(module);
+        for (auto& [name, module] : modules.by_name) visitor(module);
+        visitor(modules.native);
     }
     visitor(realm);
 }
@@ -124,17 +125,31 @@ bool is_embedded(const Agent& agent, ModuleIndex module) {
 
 }
 
-ModuleIndex HostData::find_module(const std::string& name) const {
-    const auto map = std::ranges::find(modules_, &agent->realm(), [](const auto& entry) { return entry.first; });
-    if (map == modules_.end()) return {};
-    const auto found = map->second.find(name);
-    return found == map->second.end() ? ModuleIndex() : found->second;
+HostData::RealmModules& HostData::realm_modules() {
+    const auto found = std::ranges::find(modules_, &agent->realm(), [](const auto& entry) { return entry.first; });
+    return found != modules_.end() ? found->second : modules_.emplace_back(&agent->realm(), RealmModules()).second;
+}
+
+ModuleIndex HostData::find_module(const std::string& name) {
+    const auto& modules = realm_modules().by_name;
+    const auto found = modules.find(name);
+    return found == modules.end() ? ModuleIndex() : found->second;
 }
 
 void HostData::register_module(const std::string& name, ModuleIndex module) {
-    auto map = std::ranges::find(modules_, &agent->realm(), [](const auto& entry) { return entry.first; });
-    if (map == modules_.end()) map = modules_.insert(map, {&agent->realm(), {}});
-    map->second.insert_or_assign(name, module);
+    realm_modules().by_name.insert_or_assign(name, module);
+}
+
+/// The functions that extensions have for their embedded sources only. All of these share one object.
+Value HostData::native_functions() {
+    Value& native = realm_modules().native;
+    if (native) return native;
+    native = quor::create_object(*agent);
+    quor::ensure_own_shape(*agent, quor::Index<quor::ObjectRecord>(native));
+    for (const Extension& extension : extensions) {
+        for (const Op& op : extension.native_ops) add_op(*agent, Object(native), op, quor::AllAttributes);
+    }
+    return native;
 }
 
 void HostData::forget_failed_modules() {
@@ -143,7 +158,7 @@ void HostData::forget_failed_modules() {
         const bool runs_or_ran = module.status >= quor::SourceTextModuleRecord::Evaluating && !module.evaluation_error;
         return is_embedded(*agent, entry.second) && !runs_or_ran;
     };
-    for (auto& [realm, modules] : modules_) std::erase_if(modules, failed);
+    for (auto& [realm, modules] : modules_) std::erase_if(modules.by_name, failed);
 }
 
 ThrowOr<ModuleIndex> HostData::load_imported_module(Agent&, ModuleIndex referrer, const quor::ModuleRequest& request) {
@@ -193,11 +208,7 @@ void HostData::get_import_meta_properties(Agent&, ModuleIndex module, Object met
     };
     add(meta, "url", quor::make_string_from_utf8(*agent, url));
     if (!is_embedded(*agent, module)) return;
-    const Object native = quor::create_object(*agent);
-    for (const Extension& extension : extensions) {
-        for (const Op& op : extension.native_ops) add_op(*agent, native, op, quor::AllAttributes);
-    }
-    add(meta, "native", native);
+    add(meta, "native", native_functions());
 }
 
 }

@@ -11,9 +11,9 @@
 #include "engine/execution/module.h"
 #include "runtime/event_loop.h"
 #include "runtime/extension.h"
-#include "runtime/modules.h"
+#include "runtime/modules/import_map.h"
+#include "runtime/modules/modules.h"
 #include "support/error.h"
-#include "support/import_map.h"
 
 namespace quillmere {
 
@@ -103,7 +103,7 @@ public:
     void for_each_handle(quor::HandleVisitor& visitor) override;
 
     /// Modules are known by their resolved name, one map for each realm.
-    quor::ModuleIndex find_module(const std::string& name) const;
+    quor::ModuleIndex find_module(const std::string& name);
     void register_module(const std::string& name, quor::ModuleIndex module);
     /// Embedded modules that failed, or never ran since another failed, are made anew when they are asked for next.
     void forget_failed_modules();
@@ -124,7 +124,14 @@ private:
     std::size_t handled_rejections_ = 0;
     std::vector<Value> op_promises_;  // word 0: free
     std::vector<OpId> free_ops_;
-    std::vector<std::pair<const quor::RealmRecord*, std::unordered_map<std::string, quor::ModuleIndex>>> modules_;
+    /// What the modules of a realm share.
+    struct RealmModules {
+        std::unordered_map<std::string, quor::ModuleIndex> by_name;
+        Value native;  // import.meta.native; word 0: not made yet
+    };
+    RealmModules& realm_modules();
+    Value native_functions();
+    std::vector<std::pair<const quor::RealmRecord*, RealmModules>> modules_;
     ModuleLoader loader_;
 };
 

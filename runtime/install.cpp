@@ -4,7 +4,7 @@
 
 #include "engine/execution/script.h"
 #include "engine/objects/object.h"
-#include "runtime/sources.h"
+#include "runtime/modules/sources.h"
 
 namespace quillmere {
 

@@ -5,9 +5,9 @@
 #include "engine/bytecode/trace.h"
 #include "engine/execution/promise.h"
 #include "engine/execution/script.h"
+#include "io/files.h"
 #include "runtime/install.h"
-#include "runtime/sources.h"
-#include "support/files.h"
+#include "runtime/modules/sources.h"
 #include "support/utf.h"
 
 namespace quillmere {

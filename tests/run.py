@@ -19,7 +19,7 @@ from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
 
 ROOT = Path(__file__).resolve().parent.parent
-LAYERS = ["support", "engine", "runtime", "extensions", "cli"]
+LAYERS = ["support", "io", "engine", "runtime", "extensions", "cli"]
 
 
 def tracked(*patterns):

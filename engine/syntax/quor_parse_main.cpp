@@ -11,7 +11,7 @@
 
 #include "engine/syntax/printer.h"
 #include "engine/syntax/scope_listing.h"
-#include "support/files.h"
+#include "io/files.h"
 #include "support/utf.h"
 
 namespace {

@@ -6,9 +6,9 @@
 #include <unordered_map>
 
 #include "extensions/profile.h"
+#include "io/terminal.h"
 #include "runtime/host_data.h"
 #include "support/number_text.h"
-#include "support/terminal.h"
 #include "support/utf.h"
 
 namespace quillmere {

@@ -12,7 +12,7 @@
 #include <algorithm>
 #include <chrono>
 
-#include "support/terminal.h"
+#include "io/terminal.h"
 #include "support/utf.h"
 
 using namespace quillmere;

@@ -5,9 +5,9 @@
 #include <latch>
 #include <thread>
 
+#include "io/thread_pool.h"
 #include "runtime/install.h"
 #include "runtime/resource_table.h"
-#include "runtime/thread_pool.h"
 
 using namespace quillmere;
 

@@ -1,0 +1,100 @@
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+namespace quillmere {
+
+/// A text that holds records being read, in one of the formats: a configuration file, or the options that a script
+/// hands to native code. Each call takes the value that comes next; false: what is wrong stands in the source's error.
+class RecordSource {
+public:
+    virtual bool read(bool& flag) = 0;
+    virtual bool read(std::uint64_t& number) = 0;
+    virtual bool read(std::string& text) = 0;
+    /// Takes what stands for "no value" in this format, if it comes next.
+    virtual bool read_absent(bool& absent) = 0;
+    /// Calls `read_item` in front of each item.
+    virtual bool read_list(const std::function<bool()>& read_item) = 0;
+    virtual bool read_map(const std::function<bool(const std::string& key)>& read_entry) = 0;
+    /// Calls `read_field` in front of the value of each known field; skips others, refuses fields that come twice.
+    virtual bool read_record(std::string_view description, std::span<const std::string_view> fields,
+                             const std::function<bool(std::size_t field)>& read_field) = 0;
+    /// The record that was read last lacks a field that it needs. Only JSON has such records.
+    virtual bool refuse_missing(std::string_view) { return false; }
+
+protected:
+    ~RecordSource() = default;
+};
+
+inline bool read_value(RecordSource& source, bool& value) { return source.read(value); }
+inline bool read_value(RecordSource& source, std::uint64_t& value) { return source.read(value); }
+inline bool read_value(RecordSource& source, std::string& value) { return source.read(value); }
+
+template <class T>
+bool read_value(RecordSource& source, std::vector<T>& list) {
+    return source.read_list([&] { return read_value(source, list.emplace_back()); });
+}
+
+template <class T>
+bool read_value(RecordSource& source, std::map<std::string, T>& map) {
+    return source.read_map([&](const std::string& key) {
+        T value;
+        if (!read_value(source, value)) return false;
+        map.insert_or_assign(key, std::move(value));
+        return true;
+    });
+}
+
+template <class T>
+bool read_value(RecordSource& source, std::optional<T>& value) {
+    bool absent = false;
+    return source.read_absent(absent) && (absent || read_value(source, value.emplace()));
+}
+
+/// A record whose type says `needs_all_fields` has no defaults.
+template <class Record>
+requires requires { Record::description; }
+bool read_value(RecordSource& source, Record& record) {
+    std::vector<std::string_view> names;
+    Record::for_each_field(record, [&](std::string_view name, auto&) { names.push_back(name); });
+    std::vector<bool> seen(names.size());
+    const bool good = source.read_record(Record::description, names, [&](std::size_t wanted) {
+        std::size_t index = 0;
+        bool read = false;
+        Record::for_each_field(record, [&](std::string_view, auto& field) {
+            if (index++ == wanted) read = read_value(source, field);
+        });
+        seen[wanted] = true;
+        return read;
+    });
+    if constexpr (requires { Record::needs_all_fields; }) {
+        const auto missing = static_cast<std::size_t>(std::ranges::find(seen, false) - seen.begin());
+        if (good && missing < names.size()) return source.refuse_missing(names[missing]);
+    }
+    return good;
+}
+
+// How errors call a value that they met.
+
+inline std::string wrong_type(std::string_view found, std::string_view expected) {
+    return "invalid type: " + std::string(found) + ", expected " + std::string(expected);
+}
+inline std::string wrong_value(std::string_view found, std::string_view expected) {
+    return "invalid value: " + std::string(found) + ", expected " + std::string(expected);
+}
+inline std::string duplicate_field(std::string_view name) { return "duplicate field `" + std::string(name) + "`"; }
+
+inline std::string found_flag(bool value) { return value ? "boolean `true`" : "boolean `false`"; }
+inline std::string found_integer(std::string_view digits) { return "integer `" + std::string(digits) + "`"; }
+std::string found_float(double value);           // in plain decimal: `1000.0`
+std::string found_text(std::string_view value);  // as a quoted literal
+
+}
