@@ -5,18 +5,23 @@
 //     std::string url_host(Text url);
 //     ThrowOr<std::string> pattern_exec(Agent&, PatternStore&, U32 id, Text input, Flag test_only);
 //
-//     constexpr Op ops[] = {{"internal_url_get_host", op<url_host>, 1}, {"internal_url_pattern_exec", op<pattern_exec>,
-//     3}};
+//     constexpr Op ops[] = {
+//         {"internal_url_get_host", op<url_host>, 1},
+//         {"internal_url_pattern_exec", op<pattern_exec>, 3},
+//     };
 //
 // The adapter converts all arguments from left to right, which may run script, then fetches the extension states (the
 // parameters taken by reference), and only then calls. So no op ever holds a state while script runs. An op that runs
 // script itself is an ordinary native function that takes `gc`.
 
+#include <algorithm>
+#include <optional>
 #include <string>
 #include <tuple>
 
 #include "engine/objects/function.h"
 #include "engine/values/convert.h"
+#include "support/number_text.h"
 
 namespace quillmere {
 
@@ -57,22 +62,27 @@ struct Flag {
 template <class State>
 State& storage(Agent& agent);
 
-/// How a parameter is read: `read` may run script and answers false when it threw; `get` hands the value on.
+/// What most parameters do between reading and calling: nothing.
+struct AcceptsAll {
+    bool accepts(Agent&, ThrowOr<>&) { return true; }
+};
+/// How a parameter is read: `read` may run script and answers false when it threw. Once all are read, `accepts` may
+/// refuse: then the op isn't called and answers what was put into the second argument. `get` hands the value on.
 template <class Type>
-struct Parameter {  // by reference: an extension's state
+struct Parameter : AcceptsAll {  // by reference: an extension's state
     static constexpr bool is_argument = false;
     bool read(Agent&, Arguments, std::uint32_t, Gc) { return true; }
     Type& get(Agent& agent, Arguments, std::uint32_t) { return storage<std::remove_reference_t<Type>>(agent); }
 };
 template <>
-struct Parameter<Agent&> {
+struct Parameter<Agent&> : AcceptsAll {
     static constexpr bool is_argument = false;
     bool read(Agent&, Arguments, std::uint32_t, Gc) { return true; }
     Agent& get(Agent& agent, Arguments, std::uint32_t) { return agent; }
 };
 /// A Value is taken as it is when the op begins.
 template <>
-struct Parameter<Value> {
+struct Parameter<Value> : AcceptsAll {
     static constexpr bool is_argument = true;
     bool read(Agent&, Arguments, std::uint32_t, Gc) { return true; }
     Value get(Agent&, Arguments arguments, std::uint32_t at) { return arguments[at]; }
@@ -83,7 +93,7 @@ struct Parameter<Flag> : Parameter<Value> {
 };
 /// Converted parameters keep their result until all are converted.
 template <class Type, auto convert>
-struct ConvertedParameter {
+struct ConvertedParameter : AcceptsAll {
     static constexpr bool is_argument = true;
     bool read(Agent& agent, Arguments arguments, std::uint32_t at, Gc gc) {
         auto result = convert(agent, arguments[at], gc);
@@ -108,6 +118,60 @@ template <>
 struct Parameter<U32> : ConvertedParameter<U32, convert_u32> {};
 template <>
 struct Parameter<Real> : ConvertedParameter<Real, convert_real> {};
+
+// --- Parameters that refuse
+
+/// A text that stands in a type.
+template <std::size_t size>
+struct Literal {
+    char text[size];
+    consteval Literal(const char (&from)[size]) { std::copy_n(from, size, text); }
+};
+
+/// ToNumber, cut to 32 bits: what is below 0 or no number is 0, what is above the largest is that. Whatever the
+/// conversion throws becomes a TypeError with this message.
+template <Literal message>
+struct Id : U32 {};
+template <Literal message>
+struct Parameter<Id<message>> : AcceptsAll {
+    static constexpr bool is_argument = true;
+    bool read(Agent& agent, Arguments arguments, std::uint32_t at, Gc gc) {
+        ThrowOr<double> number = quor::ToNumber(agent, arguments[at], gc);
+        if (number.threw()) return (void)agent.throw_type_error(message.text), false;
+        const double kept = number.take();
+        value = kept > 0 ? static_cast<std::uint32_t>(std::min(kept, 4294967295.0)) : 0;
+        return true;
+    }
+    Id<message> get(Agent&, Arguments, std::uint32_t) { return {value}; }
+    std::uint32_t value = 0;
+};
+
+/// The text if the argument is a String, else none; nothing is converted.
+struct GivenText : std::optional<std::string> {};
+template <>
+struct Parameter<GivenText> : Parameter<Value> {
+    GivenText get(Agent& agent, Arguments arguments, std::uint32_t at) {
+        if (!arguments[at].is_string()) return {};
+        return {quor::to_utf8(agent, quor::String(arguments[at]))};
+    }
+};
+
+/// A number that is given as decimal digits, perhaps behind "+". For anything else the op answers the text `refusal`.
+template <class Number, Literal refusal>
+struct Decimal {
+    Number value;
+    operator Number() const { return value; }
+};
+template <class Number, Literal refusal>
+struct Parameter<Decimal<Number, refusal>> : Parameter<Text> {
+    bool accepts(Agent& agent, ThrowOr<>& answer) {
+        number = read_integer<Number>(this->value);
+        if (!number) answer = quor::make_string(agent, refusal.text);
+        return number.has_value();
+    }
+    Decimal<Number, refusal> get(Agent&, Arguments, std::uint32_t) { return {*number}; }
+    std::optional<Number> number;
+};
 
 // --- Results
 
@@ -138,6 +202,8 @@ struct OpAdapter<function> {
         const auto with_places = [&]<std::size_t... Places>(std::index_sequence<Places...>)->ThrowOr<> {
             // Conversions run from left to right and stop at the first throw.
             if (!(std::get<Places>(parameters).read(agent, arguments, place<Places>, gc) && ...)) return quor::Threw{};
+            ThrowOr<> answer = quor::undefined;
+            if (!(std::get<Places>(parameters).accepts(agent, answer) && ...)) return answer;
             if constexpr (std::is_void_v<Result>) {
                 function(std::get<Places>(parameters).get(agent, arguments, place<Places>)...);
                 return quor::undefined;

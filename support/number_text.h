@@ -49,7 +49,7 @@ double read_digits(std::string_view& text, int radix);
 /// The integer that the whole text is, perhaps behind "+"; none when it is anything else or too large.
 template <class Integer>
 std::optional<Integer> read_integer(std::string_view text, int radix = 10) {
-    text.remove_prefix(text.starts_with('+'));
+    text.remove_prefix(text.starts_with('+') && !text.starts_with("+-"));
     Integer value;
     const char* const behind = text.data() + text.size();
     const auto [end, error] = std::from_chars(text.data(), behind, value, radix);

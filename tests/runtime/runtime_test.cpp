@@ -27,7 +27,10 @@ Value read_later(Agent& agent, Text text) {
     });
 }
 
-constexpr Op ops[] = {{"record", op<record>, 1}, {"read_later", op<read_later>, 1}};
+std::string take(Id<"ID must be a number"> id, Decimal<std::uint16_t, "Invalid port"> port, GivenText text) {
+    return std::to_string(id) + " " + std::to_string(port) + " " + text.value_or("none");
+}
+constexpr Op ops[] = {{"record", op<record>, 1}, {"read_later", op<read_later>, 1}, {"take", op<take>, 3}};
 constexpr Op native_ops[] = {{"shout", op<shout>, 1}};
 constexpr ScriptSource scripts[] = {
     {"heavy.js", R"(
@@ -49,7 +52,7 @@ constexpr Extension extensions[] = {{
 /// What a program records.
 std::string run(const std::string& program) {
     const std::string path = testing::TempDir() + "quillmere-runtime-test.js";
-    std::ofstream(path) << "const { record, read_later } = __quillmere__;" << program;
+    std::ofstream(path) << "const { record, read_later, take } = __quillmere__;" << program;
     const auto runtime = Runtime::create({.extensions = extensions}).value();
     auto result = runtime->run_file(path);
     if (result) result = runtime->run();
@@ -69,6 +72,14 @@ TEST(LazyGlobals, RunTheirScriptsWhenTouched) {
 }
 
 TEST(ImportMeta, HidesNativeOpsFromUsers) { EXPECT_EQ(run("record(import.meta.native)"), "undefined;"); }
+
+TEST(Ops, RefuseArgumentsOnceAllAreConverted) {
+    EXPECT_EQ(run("record(take(1.9, '+80', 'x')); record(take(-1, 80, 5)); record(take(2e10, 80, ''))"),
+              "1 80 x;0 80 none;4294967295 80 ;");
+    EXPECT_EQ(run("record(take(1, 65536)); record(take(1, '+-5')); record(take(1, { toString: () => record('ran') }))"),
+              "Invalid port;Invalid port;ran;Invalid port;");
+    EXPECT_EQ(run("try { take(1n, 80) } catch (error) { record(error) }"), "TypeError: ID must be a number;");
+}
 
 TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
     EXPECT_EQ(run(R"(
