@@ -70,33 +70,40 @@ def run_script(build, file):
     return None
 
 
+def run_program(program):
+    """How many C++ tests passed, and what failed."""
+    done = subprocess.run([program, "--gtest_brief=1"], cwd=ROOT, capture_output=True, text=True, errors="replace")
+    ran = re.search(r"(\d+) tests? from", done.stdout)
+    bad = len(set(re.findall(r"\[  FAILED  \] ([\w/.]+)", done.stdout)))
+    problem = f"status {done.returncode}\n{done.stdout[-6000:]}{done.stderr[-3000:]}" if done.returncode else None
+    return max(int(ran[1]) - bad, 0) if ran else 0, problem
+
+
 def main():
     build = ROOT / sys.argv[1]
     word = sys.argv[2] if len(sys.argv) > 2 else ""
     passed = failed = 0
 
-    def count(name, problem):
+    def count(name, problem, good=1):
         nonlocal passed, failed
         if problem:
             failed += 1
             print(f"FAILED {name}\n{problem}\n", flush=True)
         else:
-            passed += 1
-
-    if not word:
-        count("includes point downwards", "\n".join(check_includes()))
-        count("sources are formatted (./dev format)", "\n".join(check_format()))
-        for program in sorted(build.glob("*-tests")):
-            done = subprocess.run([program, "--gtest_brief=1"], cwd=ROOT, capture_output=True, text=True, errors="replace")
-            ran = re.search(r"(\d+) tests? from", done.stdout)
-            bad = len(set(re.findall(r"\[  FAILED  \] ([\w/.]+)", done.stdout)))
-            passed += max(int(ran[1]) - bad, 0) if ran else 0
-            count(program.name, f"status {done.returncode}\n{done.stdout[-6000:]}{done.stderr[-3000:]}" if done.returncode else None)
+            passed += good
 
     scripts = [file for file in tracked("tests/*.js", "tests/*.ts", "tests/*.tsx", "tests/*.mjs")
                if word in file and "/fixtures/" not in file and not file.startswith("tests/conformance/")]
+    programs = [] if word else sorted(build.glob("*-tests"))
     with ThreadPoolExecutor(os.cpu_count()) as pool:
-        for file, problem in zip(scripts, pool.map(lambda file: run_script(build, file), scripts)):
+        of_programs, of_scripts = pool.map(run_program, programs), pool.map(lambda file: run_script(build, file), scripts)
+        if not word:
+            count("includes point downwards", "\n".join(check_includes()))
+            count("sources are formatted (./dev format)", "\n".join(check_format()))
+        for program, (good, problem) in zip(programs, of_programs):
+            passed += good if problem else 0
+            count(program.name, problem, good)
+        for file, problem in zip(scripts, of_scripts):
             count(file, problem)
 
     print(f"{passed} passed, {failed} failed")
