@@ -53,7 +53,8 @@ std::expected<QuillmereConfig, CoreError> load_config(const fs::path& path) {
                                                       : config_from_yaml;
     const std::string name = *format == ConfigFormat::Json ? "JSON" : *format == ConfigFormat::Toml ? "TOML" : "YAML";
     auto config = read(*text);
-    if (!config) return std::unexpected(config_error("Invalid " + name + " in config file: " + config.error()));
+    if (!config)
+        return std::unexpected(config_error("Invalid " + name + " in config file: " + show_controls(config.error())));
     return std::move(*config);
 }
 

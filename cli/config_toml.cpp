@@ -1,11 +1,28 @@
 // Configuration files in TOML: the library parses the whole text first; this reads the records from its tree, the keys
 // of each table in byte order.
 
+#include <algorithm>
+#include <string_view>
+
+namespace quillmere {
+namespace {
+
+/// What the library asserts of the next character (`*cp`) it then checks once more, to report it. No text is known that
+/// breaks another assertion; it would be refused.
+struct BrokenAssertion {};
+bool settle_assertion(std::string_view condition) {
+    if (!condition.contains("*cp")) throw BrokenAssertion();
+    return true;
+}
+
+}
+}
+
+#define TOML_ASSERT(condition) ((condition) || ::quillmere::settle_assertion(#condition))
 #define TOML_EXCEPTIONS 0
+#define TOML_ENABLE_UNRELEASED_FEATURES 1  // TOML 1.1
 #define TOML_MAX_NESTED_VALUES 80
 #include <toml++/toml.h>
-
-#include <algorithm>
 
 #include "cli/config.h"
 #include "support/record_source.h"
@@ -112,11 +129,58 @@ std::string framed(std::string_view text, const toml::source_region& place, std:
     const std::size_t start = byte_at(place.begin.column);
     const std::size_t end =
         place.end.line > place.begin.line ? text.size() : byte_at(std::max(place.end.column, place.begin.column));
+    std::size_t shown = end;  // a long line is cut behind the mark
+    while (shown < std::min(text.size(), end + 80)) utf::next(text, shown);
+    text = text.substr(0, shown);
     const std::string line = std::to_string(place.begin.line), column = std::to_string(place.begin.column);
     const std::string gutter(line.size() + 1, ' ');
     return "TOML parse error at line " + line + ", column " + column + "\n" + gutter + "|\n" + line + " | " +
            std::string(text) + "\n" + gutter + "|" + std::string(place.begin.column, ' ') +
            std::string(std::max<std::size_t>(end - start, 1), '^') + "\n" + std::string(message) + "\n";
+}
+
+toml::source_position position_of(std::string_view text, std::size_t at) {
+    toml::source_position position{.line = 1, .column = 1};
+    for (std::size_t next = 0; next < at;) {
+        const bool ends_line = utf::next(text, next) == '\n';
+        position = ends_line ? toml::source_position{position.line + 1, 1}
+                             : toml::source_position{position.line, position.column + 1};
+    }
+    return position;
+}
+
+/// The place behind the string that begins here.
+std::size_t end_of_string(std::string_view text, std::size_t at) {
+    const char quote = text[at];
+    const bool is_long = text.substr(at).starts_with(std::string(3, quote));
+    const std::string delimiter(is_long ? 3 : 1, quote);
+    for (at += delimiter.size(); at < text.size(); ++at) {
+        if (quote == '"' && text[at] == '\\') {
+            ++at;
+        } else if (text.substr(at).starts_with(delimiter)) {
+            at += delimiter.size();
+            while (is_long && at < text.size() && text[at] == quote) ++at;  // quotes at the end of the text itself
+            return at;
+        }
+    }
+    return text.size();
+}
+
+/// Where a key has more parts than tables may be nested. The library would call itself for each of them.
+std::optional<toml::source_position> find_endless_key(std::string_view text) {
+    std::size_t parts = 1;
+    for (std::size_t at = 0; at < text.size(); ++at) {
+        if (const char c = text[at]; c == '.') {
+            if (++parts > TOML_MAX_NESTED_VALUES) return position_of(text, at);
+        } else if (c == '#') {
+            at = std::min(text.find('\n', at), text.size()) - 1;
+        } else if (c == '"' || c == '\'') {
+            at = end_of_string(text, at) - 1;
+        } else if (std::string_view("\n=[]{},").contains(c)) {
+            parts = 1;
+        }
+    }
+    return std::nullopt;
 }
 
 // The writer.
@@ -229,12 +293,19 @@ private:
 
 std::expected<QuillmereConfig, std::string> config_from_toml(std::string_view text) {
     if (text.starts_with("\uFEFF")) text.remove_prefix(3);
-    const toml::parse_result document = toml::parse(text);
-    if (!document) return std::unexpected(framed(text, document.error().source(), document.error().description()));
-    TomlSource source(document.table());
-    QuillmereConfig config;
-    if (read_value(source, config)) return config;
-    return std::unexpected(framed(text, source.place, source.message));
+    if (const auto place = find_endless_key(text)) {
+        return std::unexpected(framed(
+            text, {*place, *place, nullptr},
+            "Error while parsing key: exceeded maximum depth of " + std::to_string(TOML_MAX_NESTED_VALUES) + " parts"));
+    }
+    try {
+        const toml::parse_result document = toml::parse(text);
+        if (!document) return std::unexpected(framed(text, document.error().source(), document.error().description()));
+        TomlSource source(document.table());
+        QuillmereConfig config;
+        if (read_value(source, config)) return config;
+        return std::unexpected(framed(text, source.place, source.message));
+    } catch (const BrokenAssertion&) { return std::unexpected("the text is no TOML"); }
 }
 
 std::string config_to_toml(const QuillmereConfig& config) {

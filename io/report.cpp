@@ -40,7 +40,7 @@ struct DrawnLine {
                 text.append(width, ' ');
                 column += width;
             } else {
-                if (point < 0x20 || (point >= 0x7F && point < 0xA0)) point = point < 0x20 ? 0x2400 + point : 0x2421;
+                point = visible(point);
                 utf::append(text, point);
                 column += display_width(point);
             }

@@ -6,6 +6,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
@@ -43,6 +44,15 @@ std::size_t display_width(std::string_view text) {
     return width;
 }
 
+std::string show_controls(std::string_view text) {
+    std::string shown;
+    for (std::size_t at = 0; at < text.size();) {
+        const char32_t point = utf::next(text, at);
+        utf::append(shown, point == '\n' || point == '\t' ? point : visible(point));
+    }
+    return shown;
+}
+
 bool write_all(int descriptor, std::string_view text) {
     while (!text.empty()) {
         const ssize_t written = write(descriptor, text.data(), text.size());
@@ -56,6 +66,12 @@ bool write_all(int descriptor, std::string_view text) {
         }
     }
     return true;
+}
+
+void end_with_closed_pipe(int error) {
+    if (error != EPIPE) return;
+    std::signal(SIGPIPE, SIG_DFL);
+    std::raise(SIGPIPE);
 }
 
 std::optional<std::string> read_line() {

@@ -11,7 +11,7 @@ namespace {
 using Reader = std::expected<QuillmereConfig, std::string> (*)(std::string_view);
 
 struct Case {
-    std::string_view text, result;  // an error, or the config as JSON without what is at its default
+    std::string text, result;  // an error, or the config as JSON without what is at its default
 };
 
 /// The config in a short form: "verbose timeout=5 name=x include=a,b".
@@ -41,7 +41,7 @@ std::string summary(const QuillmereConfig& config) {
 void check(Reader read, std::initializer_list<Case> cases) {
     for (const auto& [text, result] : cases) {
         const auto config = read(text);
-        EXPECT_EQ(config ? summary(*config) : config.error(), result) << text;
+        EXPECT_EQ(config ? summary(*config) : config.error(), result) << text.substr(0, 200);
     }
 }
 
@@ -92,6 +92,8 @@ TEST(Config, is_read_from_toml) {
     const auto frame = [](const char* text, const char* marks, const char* message) {
         return std::string(text) + "\n" + marks + "\n" + message + "\n";
     };
+    std::string endless;  // follows a key
+    for (int i = 0; i < 150'000; ++i) endless += ".a";
     check(config_from_toml,
           {
               {"\uFEFF# nothing\n", ""},
@@ -112,6 +114,20 @@ TEST(Config, is_read_from_toml) {
               {"runtime = { timeout = 1.0 }",
                frame("TOML parse error at line 1, column 23\n  |\n1 | runtime = { timeout = 1.0 }",
                      "  |                       ^^^", "invalid type: floating point `1.0`, expected u64")},
+              {"name = \"\\e\"\nimports = {\n  'a' = '1',\n}\nä.'b.c' = \"\"\"" + std::string(99, '.') + "\"\"\"\"\"",
+               "imports.a=1 name=\x1b"},
+              {"[#]",
+               frame("TOML parse error at line 1, column 2\n  |\n1 | [#]", "  |  ^",
+                     "Error while parsing key: expected bare key starting character or string delimiter, saw '#'")},
+              {"a=2020-01-01T:",
+               frame("TOML parse error at line 1, column 14\n  |\n1 | a=2020-01-01T:", "  |              ^",
+                     "Error while parsing time: expected 2-digit hour, saw ':'")},
+              {"a=[}", frame("TOML parse error at line 1, column 4\n  |\n1 | a=[}", "  |    ^",
+                             "Error while parsing value: could not determine value type")},
+              {"b=1\n['a'" + endless,
+               frame(("TOML parse error at line 2, column 163\n  |\n2 | ['a'" + endless.substr(0, 238)).c_str(),
+                     ("  |" + std::string(163, ' ') + "^").c_str(),
+                     "Error while parsing key: exceeded maximum depth of 80 parts")},
           });
 }
 
