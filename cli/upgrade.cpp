@@ -14,6 +14,7 @@ namespace quillmere {
 namespace {
 
 constexpr std::string_view asset_name = "quillmere-linux-amd64";
+constexpr std::size_t most_program_bytes = 1 << 30;
 
 // The records of the release service's replies.
 
@@ -115,6 +116,9 @@ std::expected<Release, CoreError> resolve_release(const std::optional<std::strin
 }
 
 std::expected<std::string, CoreError> download(const ReleaseAsset& asset) {
+    if (asset.size == 0) return fail("download", "The asset is empty");
+    if (asset.size > most_program_bytes)
+        return fail("download", "The asset is too large: " + std::to_string(asset.size) + " bytes");
     auto bytes = get(asset.url, asset.size);
     const std::string announced = "The asset was announced with " + std::to_string(asset.size) + " bytes, but ";
     if (bytes && bytes->size() != asset.size)
@@ -139,7 +143,7 @@ std::expected<bool, CoreError> confirm(const std::string& question) {
 }
 
 std::expected<void, CoreError> run_upgrade(const UpgradeOptions& options) {
-    const std::string version(program_version);
+    const std::string version(program_version), path = program_path();
     std::printf("Quillmere Upgrade Tool\nCurrent version: %s\n\nDetected platform: %s\n", version.c_str(),
                 asset_name.data());
     const auto release = resolve_release(options.version);
@@ -169,7 +173,7 @@ std::expected<void, CoreError> run_upgrade(const UpgradeOptions& options) {
     const auto program = download(*asset);
     if (!program) return std::unexpected(program.error());
     std::puts("Installing new version...");
-    if (const auto failure = replace_program(*program)) return fail(failure->operation, failure->text);
+    if (const auto failure = replace_program(path, *program)) return fail(failure->operation, failure->text);
     std::printf("Successfully upgraded to version %s!\nRun 'quillmere --version' to verify the new version.\n", tag);
     return {};
 }

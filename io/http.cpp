@@ -4,7 +4,9 @@
 #include <dlfcn.h>
 
 #include <cstdlib>
+#include <functional>
 #include <memory>
+#include <new>
 
 #include "io/tls.h"
 
@@ -40,14 +42,23 @@ struct Curl {
 struct Body {
     std::string text;
     std::size_t most_bytes;
+    std::function<bool()> is_redirect;  // what it carries is of no interest
 };
 
 std::size_t take(char* data, std::size_t size, std::size_t count, void* target) {
     auto& body = *static_cast<Body*>(target);
+    if (body.is_redirect()) return size * count;
     if (size * count > body.most_bytes - body.text.size()) return 0;  // ends the transfer
-    body.text.append(data, size * count);
+    try {
+        body.text.append(data, size * count);
+    } catch (const std::bad_alloc&) {  // must not pass through the library
+        return 0;
+    }
     return size * count;
 }
+
+/// libcurl itself reads no HTTP_PROXY, since the clients of a CGI program can set that.
+const char* proxy_for(std::string_view url) { return url.starts_with("http:") ? std::getenv("HTTP_PROXY") : nullptr; }
 
 }
 
@@ -59,15 +70,16 @@ std::expected<std::string, HttpFailure> http_get(const HttpRequest& request) {
     if (!handle) return std::unexpected(HttpFailure{"the HTTP client cannot be set up"});
 
     curl.easy_reset(handle.get());
-    Body body{.text = {}, .most_bytes = request.most_bytes};
+    const auto status = [&] {
+        long code = 0;
+        curl.easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &code);
+        return code;
+    };
+    Body body{.text = {}, .most_bytes = request.most_bytes, .is_redirect = [&] { return status() / 100 == 3; }};
     char detail[CURL_ERROR_SIZE] = "";
     const char* const protocols = request.only_encrypted ? "https" : "http,https";
     const auto set = [&](CURLoption option, auto value) { curl.easy_setopt(handle.get(), option, value); };
-    set(CURLOPT_URL, request.url.c_str());
     set(CURLOPT_PROTOCOLS_STR, protocols);
-    set(CURLOPT_REDIR_PROTOCOLS_STR, protocols);
-    set(CURLOPT_FOLLOWLOCATION, 1L);
-    set(CURLOPT_MAXREDIRS, 10L);
     set(CURLOPT_FAILONERROR, 1L);
     set(CURLOPT_NOSIGNAL, 1L);
     set(CURLOPT_CONNECTTIMEOUT, 30L);
@@ -83,11 +95,22 @@ std::expected<std::string, HttpFailure> http_get(const HttpRequest& request) {
     set(CURLOPT_SSL_EC_CURVES, tls::groups);
     if (const char* certificates = std::getenv("SSL_CERT_FILE")) set(CURLOPT_CAINFO, certificates);
 
-    const CURLcode result = curl.easy_perform(handle.get());
+    // Redirects are followed here, since each may need another proxy.
+    CURLcode result = CURLE_TOO_MANY_REDIRECTS;
+    std::string url = request.url;
+    for (int redirects = 0; redirects <= 10; ++redirects) {
+        set(CURLOPT_URL, url.c_str());
+        set(CURLOPT_PROXY, proxy_for(url));
+        const char* next = nullptr;
+        result = curl.easy_perform(handle.get());
+        if (result == CURLE_OK) curl.easy_getinfo(handle.get(), CURLINFO_REDIRECT_URL, &next);
+        if (!next) break;
+        url = next;
+        result = CURLE_TOO_MANY_REDIRECTS;
+    }
     if (result == CURLE_OK) return std::move(body.text);
 
-    HttpFailure failure{.message = *detail ? detail : curl.easy_strerror(result)};
-    curl.easy_getinfo(handle.get(), CURLINFO_RESPONSE_CODE, &failure.status);
+    HttpFailure failure{.message = *detail ? detail : curl.easy_strerror(result), .status = status()};
     failure.in_body = failure.status >= 200 && failure.status < 300;
     if (result == CURLE_HTTP_RETURNED_ERROR) failure.message = "http status: " + std::to_string(failure.status);
     if (result == CURLE_WRITE_ERROR) {

@@ -21,7 +21,8 @@ struct HttpFailure {
 };
 
 /// The body that a GET request answers with; redirects are followed, certificates checked, and the proxy variables of
-/// the environment hold. A status of 400 or above is a failure. Blocks; SSL_CERT_FILE names other trusted certificates.
+/// the environment hold, in capitals and small letters. A status of 400 or above is a failure. Blocks; SSL_CERT_FILE
+/// names other trusted certificates.
 std::expected<std::string, HttpFailure> http_get(const HttpRequest& request);
 
 }

@@ -2,6 +2,8 @@
 #include <gtest/gtest.h>
 #include <sys/wait.h>
 
+#include <atomic>
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <sstream>
@@ -51,7 +53,8 @@ protected:
         return (status ? "[" + std::to_string(WEXITSTATUS(status)) + "] " : "") + read(folder / "output");
     }
     /// Nothing was replaced, and nothing lies beside the program.
-    bool is_untouched() const { return read(program) == read(built) && is_alone(); }
+    bool is_untouched() const { return is_old() && is_alone(); }
+    bool is_old() const { return std::system(("cmp -s " + program.string() + " " + built.string()).c_str()) == 0; }
     bool is_alone() const { return std::distance(fs::directory_iterator(folder / "bin"), {}) == 1; }
 
     const fs::path built = fs::read_symlink("/proc/self/exe").parent_path() / "quillmere";
@@ -110,6 +113,10 @@ TEST_F(Upgrade, leaves_the_program_alone_when_anything_fails) {
         EXPECT_TRUE(is_untouched()) << message;
     };
     const std::size_t size = new_program.size();
+    publish("/latest", release("v9", 0));
+    fails("download: The asset is empty");
+    publish("/latest", release("v9", ~std::size_t{0}));
+    fails("download: The asset is too large: 18446744073709551615 bytes");
     publish("/latest", release("v9", size + 1));
     fails("download: The asset was announced with 20 bytes, but 19 bytes arrived");
     publish("/latest", release("v9", size - 1));
@@ -132,4 +139,25 @@ TEST_F(Upgrade, leaves_the_program_alone_when_anything_fails) {
     fails("fetch_release: Failed to fetch release information: ", "SSL_CERT_FILE=/etc/ssl/certs/ca-certificates.crt");
     fails("fetch_release: Failed to fetch release information: ", "QUILLMERE_RELEASE_API=http://localhost:1");
     fails("fetch_release: ", "QUILLMERE_RELEASE_API=");
+}
+
+TEST_F(Upgrade, leaves_nothing_half_written) {
+    const std::string large(16 << 20, 'x');
+    server.responses["/asset"].body = large;
+    publish("/latest", release("v9", large.size()));
+    EXPECT_THAT(upgrade("--force", "", "bash -c 'ulimit -f 1000; exec \"$@\"' -"),
+                HasSubstr("Upgrade failed during write_temp_binary: File too large"));
+    EXPECT_TRUE(is_untouched());
+
+    // A signal while the new file lies beside the old one
+    std::atomic<bool> ended = false;
+    std::thread killer([&] {
+        while (is_alone() && !ended) std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        if (!ended) kill(std::stoi(read(folder / "pid")), SIGTERM);
+    });
+    upgrade("--force", "", "sh -c 'echo $$ > " + (folder / "pid").string() + "; exec \"$@\"' -");
+    ended = true;
+    killer.join();
+    EXPECT_TRUE(is_alone());
+    EXPECT_TRUE(is_old() || read(program) == large);
 }
