@@ -19,12 +19,13 @@ struct ConsoleState {
     std::unordered_map<std::string, Clock::time_point> timers;
     std::unordered_map<std::string, std::uint32_t> counters;
     std::uint32_t group_level = 0;
-    bool write_failed[3] = {};  // by descriptor: a closed pipe is reported once
+    bool write_failed[3] = {};  // by descriptor: a full disk is reported once
 };
 
 void write(Agent& agent, int descriptor, std::string_view text) {
     if (write_all(descriptor, text)) return;
     const int error = errno;
+    end_with_closed_pipe(error);
     if (std::exchange(storage<ConsoleState>(agent).write_failed[descriptor], true)) return;
     const std::string stream = descriptor == STDOUT_FILENO ? "stdout" : "stderr";
     host_data(agent).on_error(
