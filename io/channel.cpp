@@ -6,24 +6,41 @@
 
 namespace quillmere {
 
-struct IoChannel::Context {
-    asio::io_context io{1};
+struct IoChannel::Context : asio::io_context {
+    Context() : asio::io_context(1) {}
+    /// Destroys all handlers. Sockets that outlive them may still go.
+    using asio::io_context::shutdown;
+
     // Without it the context would stop for good the first time that nothing is left to do.
-    asio::executor_work_guard<asio::io_context::executor_type> guard{io.get_executor()};
+    asio::executor_work_guard<executor_type> guard{get_executor()};
 };
 
 IoChannel::IoChannel() : context_(std::make_unique<Context>()) {}
 IoChannel::~IoChannel() = default;
 
-void IoChannel::post(std::move_only_function<void()> work) { asio::post(context_->io, std::move(work)); }
-bool IoChannel::run_ready() { return context_->io.poll_one() > 0; }
+void IoChannel::post(std::move_only_function<void()> work) {
+    if (!closed_) asio::post(*context_, std::move(work));
+}
+std::uint64_t IoChannel::keep(std::move_only_function<void()> handler) {
+    kept_.emplace(++last_kept_, std::move(handler));
+    return last_kept_;
+}
+void IoChannel::run_kept(std::uint64_t number) {
+    if (auto node = kept_.extract(number)) node.mapped()();
+}
+void IoChannel::close() {
+    closed_ = true;
+    context_->shutdown();
+    std::exchange(kept_, {}).clear();
+}
+bool IoChannel::run_ready() { return context_->poll_one() > 0; }
 void IoChannel::wait_until(Time time) {
     if (time == Time::max()) {
-        context_->io.run_one();
+        context_->run_one();
     } else {
-        context_->io.run_one_until(time);
+        context_->run_one_until(time);
     }
 }
-asio::io_context& IoChannel::context() { return context_->io; }
+asio::io_context& IoChannel::context() { return *context_; }
 
 }

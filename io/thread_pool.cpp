@@ -1,6 +1,7 @@
 #include "io/thread_pool.h"
 
 #include <chrono>
+#include <system_error>
 #include <thread>
 
 namespace quillmere {
@@ -11,12 +12,20 @@ ThreadPool& ThreadPool::shared() {
 }
 
 void ThreadPool::run(std::move_only_function<void()> work) {
-    const std::lock_guard lock(mutex_);
+    std::unique_lock lock(mutex_);
     waiting_.push_back(std::move(work));
-    if (idle_ >= waiting_.size()) {
-        arrived_.notify_one();
-    } else {
+    if (idle_ >= waiting_.size()) return arrived_.notify_one();
+    if (threads_ == most_threads) return;
+    try {
         std::thread([this] { serve(); }).detach();
+        ++threads_;
+    } catch (const std::system_error&) {
+        if (threads_) return;
+        // Not even one: the work is done here, or it would never be.
+        work = std::move(waiting_.back());
+        waiting_.pop_back();
+        lock.unlock();
+        work();
     }
 }
 
@@ -34,7 +43,7 @@ void ThreadPool::serve() {
         ++idle_;
         const bool more = arrived_.wait_for(lock, std::chrono::seconds(10), [&] { return !waiting_.empty(); });
         --idle_;
-        if (!more) return;
+        if (!more) return (void)--threads_;
     }
 }
 

@@ -8,11 +8,13 @@
 namespace quillmere {
 
 /// Threads for work that blocks: files, name lookup, waiting for a process. One starts when work comes and none is
-/// idle, and ends after some idle seconds. Work may block for ever; it never touches an engine.
+/// idle, and ends after some idle seconds. Work may block for ever; it never touches an engine. When there are
+/// `most_threads`, or the system gives no more, further work waits for one of them.
 class ThreadPool {
 public:
     /// The process's one pool. It is never torn down.
     static ThreadPool& shared();
+    static constexpr std::size_t most_threads = 256;
     void run(std::move_only_function<void()> work);
 
 private:
@@ -21,7 +23,7 @@ private:
     std::mutex mutex_;
     std::condition_variable arrived_;
     std::deque<std::move_only_function<void()>> waiting_;
-    std::size_t idle_ = 0;
+    std::size_t threads_ = 0, idle_ = 0;
 };
 
 }

@@ -1,11 +1,20 @@
 #pragma once
 
-// Ops that block work on another thread, with owned bytes and numbers only, and settle a promise:
+// Ops that take time answer a promise. Either they block, on another thread, with owned bytes and numbers only:
 //
 //     Value read_text(Agent& agent, Text path) {
 //         return run_blocking(agent, [path]() -> Outcome<std::string> { ... });
 //     }
+//
+// or they wait on the engine's thread (io/async.h). They are told that the runtime ends by being dropped, so they hold
+// no reference to an extension's state, and no value of the engine:
+//
+//     Async<Io<std::string>> read_line(Lines& lines, U32 id) { return lines.get(id)->read(); }
 
+#include <new>
+
+#include "io/async.h"
+#include "io/io_error.h"
 #include "io/thread_pool.h"
 #include "runtime/host_data.h"
 
@@ -18,8 +27,44 @@ Value run_blocking(Agent& agent, Work work) {
     const OpId op = host.begin_op();
     // When the runtime ends first, its channel takes the outcome and nobody looks at it.
     ThreadPool::shared().run([channel = host.loop.channel, &host, op, work = std::move(work)]() mutable {
-        channel->post([&host, op, outcome = work()]() mutable { host.end_op(op, std::move(outcome)); });
+        using Result = std::invoke_result_t<Work&>;
+        Result outcome = [&]() -> Result {
+            try {
+                return work();
+            } catch (const std::bad_alloc&) { return std::unexpected(system_error(ENOMEM).text); }
+        }();
+        channel->post([&host, op, outcome = std::move(outcome)]() mutable { host.end_op(op, std::move(outcome)); });
     });
+    return host.promise_of(op);
+}
+
+template <class T>
+Outcome<T> to_outcome(Outcome<T> outcome) {
+    return outcome;
+}
+template <class T>
+auto to_outcome(Io<T> result) -> Outcome<std::conditional_t<std::is_void_v<T>, std::monostate, T>> {
+    if (!result) return std::unexpected(std::move(result.error().text));
+    if constexpr (std::is_void_v<T>) {
+        return std::monostate();
+    } else {
+        return *std::move(result);
+    }
+}
+/// Settles an op's promise when `work` has ended, in a turn of its own: ops that needn't wait would starve the timers.
+template <class Result>
+Async<> end_op_after(HostData& host, OpId op, Async<Result> work) {
+    Result result = co_await std::move(work);
+    host.loop.channel->post(
+        [&host, op, result = std::move(result)]() mutable { host.end_op(op, to_outcome(std::move(result))); });
+}
+
+/// An op that answers an Async answers a promise. A failure rejects it with its text.
+template <class Result>
+ThrowOr<> to_value(Agent& agent, Async<Result> work) {
+    HostData& host = host_data(agent);
+    const OpId op = host.begin_op();
+    end_op_after(host, op, std::move(work)).detach();
     return host.promise_of(op);
 }
 

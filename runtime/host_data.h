@@ -62,6 +62,7 @@ public:
     void release() {
         loop.timers.entries().clear();
         states_.clear();
+        loop.channel->close();
     }
 
     // --- Ops that end later. They keep the program alive meanwhile.

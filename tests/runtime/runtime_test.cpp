@@ -30,7 +30,23 @@ Value read_later(Agent& agent, Text text) {
 std::string take(Id<"ID must be a number"> id, Decimal<std::uint16_t, "Invalid port"> port, GivenText text) {
     return std::to_string(id) + " " + std::to_string(port) + " " + text.value_or("none");
 }
-constexpr Op ops[] = {{"record", op<record>, 1}, {"read_later", op<read_later>, 1}, {"take", op<take>, 3}};
+Value fill_memory(Agent& agent) {
+    return run_blocking(agent, []() -> Outcome<std::string> { throw std::bad_alloc(); });
+}
+/// Waits for the channel's next turn, or for ever.
+Async<Io<std::string>> wait_for(IoChannel& channel, std::string text) {
+    if (text == "nothing") co_return std::unexpected(IoError{EINVAL, "no text"});
+    if (text == "later") co_await suspend([&](Resume resume) { channel.post(std::move(resume)); });
+    if (text == "stuck") co_await suspend([&](Resume resume) { channel.keep(std::move(resume)); });
+    co_return "waited " + text;
+}
+Async<Io<std::string>> wait(Agent& agent, Text text) { return wait_for(*host_data(agent).loop.channel, text); }
+
+constexpr Op ops[] = {
+    {"record", op<record>, 1}, {"read_later", op<read_later>, 1},
+    {"take", op<take>, 3},     {"fill_memory", op<fill_memory>, 0},
+    {"wait", op<wait>, 1},
+};
 constexpr Op native_ops[] = {{"shout", op<shout>, 1}};
 constexpr ScriptSource scripts[] = {
     {"heavy.js", R"(
@@ -52,7 +68,7 @@ constexpr Extension extensions[] = {{
 /// What a program records.
 std::string run(const std::string& program) {
     const std::string path = testing::TempDir() + "quillmere-runtime-test.js";
-    std::ofstream(path) << "const { record, read_later, take } = __quillmere__;" << program;
+    std::ofstream(path) << "const { record, read_later, take, fill_memory, wait } = __quillmere__;" << program;
     const auto runtime = Runtime::create({.extensions = extensions}).value();
     auto result = runtime->run_file(path);
     if (result) result = runtime->run();
@@ -89,11 +105,20 @@ TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
         try { await read_later('bad') } catch (reason) { record('caught ' + reason) })"),
               "now;later a;later b;caught no such text;");
     EXPECT_EQ(run("await 0; read_later('bad')"), "Runtime error: Unhandled promise rejection");
+    EXPECT_EQ(run("fill_memory().catch(record)"), "Cannot allocate memory (os error 12);");
+    EXPECT_EQ(run(R"(
+        record('first');
+        Promise.resolve().then(() => record('job'));
+        for (const text of ['now', 'later']) wait(text).then(record);
+        await wait('nothing').catch(record);
+        record('last'))"),
+              "first;job;waited now;no text;last;waited later;");
 }
 
 TEST(AsyncOps, DoNotHoldUpAFailure) {
     EXPECT_EQ(run("read_later('stuck'); throw 'over'"), "over");
     EXPECT_EQ(run("read_later('stuck'); await null; throw 'over'"), "over");
+    EXPECT_EQ(run("wait('stuck'); await null; throw 'over'"), "over");
     released.count_down();  // their outcomes find nobody
     ended.wait();
 }
