@@ -4,6 +4,7 @@
 #include <bit>
 #include <charconv>
 #include <cmath>
+#include <concepts>
 #include <iterator>
 #include <limits>
 
@@ -22,7 +23,7 @@ class Decimal {
 public:
     enum class Digits { Shortest, Exact };
 
-    Decimal(double magnitude, Digits kind) {
+    Decimal(std::floating_point auto magnitude, Digits kind) {
         constexpr int most_digits = 767;  // of any double
         char* const end = std::end(text_);
         char* const behind =
@@ -386,6 +387,23 @@ std::string to_precision(double value, int precision) {
                                                                 : decimal.write_positional(at, precision);
     return {text, at};
 }
+
+template <std::floating_point Number>
+std::string positional(Number value) {
+    if (std::isnan(value)) return "NaN";
+    char text[400], *at = text;
+    if (std::signbit(value)) *at++ = '-';
+    if (std::isinf(value)) {
+        at = std::ranges::copy(std::string_view("inf"), at).out;
+    } else {
+        const Decimal decimal(std::abs(value), Digits::Shortest);
+        at = decimal.write_positional(at, decimal.count);
+    }
+    return {text, at};
+}
+
+template std::string positional(double);
+template std::string positional(float);
 
 double read_digits(std::string_view& text, int radix) {
     std::size_t read = 0;

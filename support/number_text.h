@@ -3,6 +3,7 @@
 // Numbers as text and back, as ECMA-262 has it. Texts are WTF-8. Every result is rounded once, from the exact value.
 
 #include <charconv>
+#include <concepts>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -32,6 +33,11 @@ std::string number_text(double value, int radix);
 std::string to_fixed(double value, int fraction_digits);
 std::string to_exponential(double value, std::optional<int> fraction_digits);
 std::string to_precision(double value, int precision);
+
+/// The shortest digits that read back as the same `Number`, double or float, never with an exponent: 1e-7 is
+/// "0.0000001". Beyond ECMA-262's forms there are "-0", "inf" and "-inf".
+template <std::floating_point Number>
+std::string positional(Number value);
 
 /// StringToNumber: the whole text, but for white space around it, or NaN.
 double string_to_number(std::string_view text);

@@ -154,6 +154,29 @@ TEST(NumberText, fixed_exponential_precision) {
     EXPECT_EQ(to_precision(1, 100), "1." + std::string(99, '0'));
 }
 
+TEST(NumberText, positional) {
+    struct Case {
+        double value;
+        std::string text;
+    } cases[] = {
+        {3, "3"},
+        {-0.0, "-0"},
+        {0.1, "0.1"},
+        {-1234.5, "-1234.5"},
+        {1e-7, "0.0000001"},
+        {1e23, "1" + std::string(23, '0')},
+        {5e-324, "0." + std::string(323, '0') + "5"},
+        {-1.7976931348623157e308, "-17976931348623157" + std::string(292, '0')},
+        {NAN, "NaN"},
+        {INFINITY, "inf"},
+        {-INFINITY, "-inf"},
+    };
+    for (const auto& [value, text] : cases) EXPECT_EQ(positional(value), text);
+    EXPECT_EQ(positional(0.1f), "0.1");
+    EXPECT_EQ(positional(1.4e-45f), "0." + std::string(44, '0') + "1");
+    EXPECT_EQ(positional(-3.4028235e38f), "-34028235" + std::string(31, '0'));
+}
+
 TEST(NumberText, string_to_number) {
     struct Case {
         std::string_view text;
