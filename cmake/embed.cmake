@@ -1,8 +1,8 @@
 # Embeds the JavaScript sources of each extension: extensions/NAME/*.js become the table NAME_scripts of runtime/script_source.h.
 #
-# A folder's `scripts.txt` lists its sources in the order of evaluation, one a line: FILE [SPECIFIER] or FILE : GLOBALS.
-# A source with a specifier is a built-in module, imported under that name; the others are evaluated at start-up, or if they
-# have globals, when one of these is first touched (see runtime/script_source.h).
+# A folder's `scripts.txt` lists its sources in the order of evaluation, one a line: FILE [SPECIFIER] [: GLOBALS].
+# A source with a specifier is a built-in module, imported under that name; the others are evaluated at start-up. Those
+# that have globals run when one of these is first touched (see runtime/script_source.h).
 if(CMAKE_SCRIPT_MODE_FILE)
   file(STRINGS ${FOLDER}/scripts.txt lines REGEX "^[^#]")
   set(scripts "")
@@ -14,14 +14,21 @@ if(CMAKE_SCRIPT_MODE_FILE)
     string(REGEX REPLACE "(..)" "0x\\1," bytes "${text}")
     string(MAKE_C_IDENTIFIER "${name}" identifier)
     string(APPEND data "static constexpr char ${identifier}[] = {${bytes}0};\n")
-    list(LENGTH words count)
+    set(globals "")
     if(line MATCHES " : (.*)")
-      string(APPEND scripts "    {\"${name}\", {${identifier}, sizeof ${identifier} - 1}, \"${CMAKE_MATCH_1}\"},\n")
-    elseif(count GREATER 1)
-      list(GET words 1 specifier)
-      string(APPEND modules "    {\"${specifier}\", {${identifier}, sizeof ${identifier} - 1}},\n")
-    else()
-      string(APPEND scripts "    {\"${name}\", {${identifier}, sizeof ${identifier} - 1}},\n")
+      set(globals "${CMAKE_MATCH_1}")
+    endif()
+    set(is_module FALSE)
+    if(line MATCHES "^[^ ]+ (quillmere[^ ]+)")
+      set(is_module TRUE)
+      set(name "${CMAKE_MATCH_1}")
+    endif()
+    set(row "    {\"${name}\", {${identifier}, sizeof ${identifier} - 1}, \"${globals}\"},\n")
+    if(is_module)
+      string(APPEND modules "${row}")
+    endif()
+    if(globals OR NOT is_module)
+      string(APPEND scripts "${row}")
     endif()
   endforeach()
   file(WRITE ${OUTPUT} "#include \"runtime/script_source.h\"\n\n${data}\nnamespace quillmere {\nextern const ScriptSource ${EXTENSION}_scripts[] = {\n${scripts}    {}};\nextern const ScriptSource ${EXTENSION}_modules[] = {\n${modules}    {}};\n}\n")

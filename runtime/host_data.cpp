@@ -152,6 +152,14 @@ Value HostData::native_functions() {
     return native;
 }
 
+ModuleIndex HostData::embedded_module(const ScriptSource& source) {
+    const std::string specifier(source.name);
+    if (const ModuleIndex known = find_module(specifier)) return known;
+    const ModuleIndex module = create_embedded_module(*agent, source, specifier);
+    register_module(specifier, module);
+    return module;
+}
+
 void HostData::forget_failed_modules() {
     const auto failed = [&](const auto& entry) {
         const quor::SourceTextModuleRecord& module = agent->heap[entry.second];
@@ -165,12 +173,8 @@ ThrowOr<ModuleIndex> HostData::load_imported_module(Agent&, ModuleIndex referrer
     std::string specifier = request.specifier;
     const auto fail = [&](const CoreError& error) { return agent->throw_type_error(error.message); };
     const bool allowed = !specifier.starts_with("quillmere:internal/") || is_embedded(*agent, referrer);
-    if (const ScriptSource* builtin = allowed ? find_builtin_module(extensions, specifier) : nullptr) {
-        if (const ModuleIndex known = find_module(specifier)) return known;
-        const ModuleIndex module = create_embedded_module(*agent, *builtin, specifier);
-        register_module(specifier, module);
-        return module;
-    }
+    if (const ScriptSource* builtin = allowed ? find_builtin_module(extensions, specifier) : nullptr)
+        return embedded_module(*builtin);
     std::optional<std::string> importer =
         to_absolute_specifier(referrer ? quor::module_name(*agent, referrer) : "script.js");
     if (import_map) {

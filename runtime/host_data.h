@@ -106,6 +106,8 @@ public:
     /// Modules are known by their resolved name, one map for each realm.
     quor::ModuleIndex find_module(const std::string& name);
     void register_module(const std::string& name, quor::ModuleIndex module);
+    /// The one module of an embedded source that has a specifier.
+    quor::ModuleIndex embedded_module(const ScriptSource& source);
     /// Embedded modules that failed, or never ran since another failed, are made anew when they are asked for next.
     void forget_failed_modules();
 

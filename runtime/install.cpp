@@ -112,11 +112,15 @@ std::expected<void, CoreError> define_ops(Agent& agent, const std::vector<const 
     return {};
 }
 
-ThrowOr<void> run_script(Agent& agent, const Extension& extension, const ScriptSource& script, Gc gc) {
+/// Answers its module.
+ThrowOr<quor::ModuleIndex> run_script(Agent& agent, const Extension& extension, const ScriptSource& script, Gc gc) {
+    const bool has_specifier = find_builtin_module({&extension, 1}, script.name) != nullptr;
     const std::string name =
         "<ext:" + std::string(extension.name) + ":" + std::to_string(&script - extension.scripts) + ">";
-    TRY(quor::load_link_and_evaluate_module(agent, create_embedded_module(agent, script, name), gc));
-    return {};
+    const quor::Scoped module(
+        agent, has_specifier ? host_data(agent).embedded_module(script) : create_embedded_module(agent, script, name));
+    TRY(quor::load_link_and_evaluate_module(agent, *module, gc));
+    return *module;
 }
 
 // --- Scripts that run when one of their globals is first touched. Until then each is an accessor that the engine knows
@@ -167,6 +171,21 @@ bool wake(Agent& agent, const std::vector<LazyGlobal>& globals) {
     return waits;
 }
 
+/// Gives the globals that wake() left undefined what the module exports under their names.
+ThrowOr<void> set_from_exports(Agent& agent, const std::vector<LazyGlobal>& globals, quor::ModuleIndex module, Gc gc) {
+    const quor::Scoped exports(agent, quor::GetModuleNamespace(agent, module));
+    for (const LazyGlobal& global : globals) {
+        const quor::PropertyKey key = quor::to_key(agent.heap, global.name);
+        if (global.mark == '@' || !quor::find_export(agent, *exports, key)) continue;
+        const Value value = TRY(quor::Get(agent, *exports, key, gc));
+        const quor::Index<quor::ObjectRecord> object = global.holder(agent);
+        const auto position = object ? quor::position_of(agent.heap, agent.heap[object].shape, key) : std::nullopt;
+        if (position && agent.heap.slots[agent.heap[object].slots][*position] == quor::undefined)
+            quor::set_slot(agent, object, *position, value);
+    }
+    return {};
+}
+
 void define_lazy_globals(Agent& agent, const ScriptSource& script);
 
 /// Runs the scripts that wait for the global whose getter or setter runs.
@@ -178,8 +197,8 @@ ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
         for (const ScriptSource* script = extension.scripts; script && !script->name.empty(); ++script) {
             const std::vector<LazyGlobal> globals = globals_of(*script);
             if (!std::ranges::count(globals, name, &LazyGlobal::name) || !wake(agent, globals)) continue;
-            const ThrowOr<void> result = run_script(agent, extension, *script, gc);
-            if (!result.threw()) continue;
+            ThrowOr<quor::ModuleIndex> module = run_script(agent, extension, *script, gc);
+            if (!module.threw() && !set_from_exports(agent, globals, module.take(), gc).threw()) continue;
             // It was too deep in the stack, say: the next time it may work.
             define_lazy_globals(agent, *script);
             host_data(agent).forget_failed_modules();

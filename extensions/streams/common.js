@@ -1,11 +1,12 @@
-// What all kinds of streams need. Native functions make and settle their promises, so scripts that replace those of
-// Promise change nothing here.
+// What all kinds of streams need.
+
+import { dictionary, isSettled, newPromise, reject } from "quillmere:internal/kit";
+
+export {
+    call, dictionary, failed, isObject, isSettled, newPromise, reject, resolve, resolved, upon,
+} from "quillmere:internal/kit";
 
 const { apply } = Reflect;
-const { then } = import.meta.native;
-/// `call(callback, receiver, ...parameters)` answers the result as a promise, also of a callback that throws or that isn't
-/// there.
-export const { newPromise, resolve, reject, isSettled, call } = import.meta.native;
 
 /// Only embedded sources can construct controllers and requests: they hand this over.
 export const internal = {};
@@ -13,23 +14,10 @@ export const checkInternal = token => {
     if (token !== internal) throw new TypeError("Illegal constructor");
 };
 
-const nothing = () => {};
 export const rethrow = reason => {
     throw reason;
 };
 
-/// Attaches both reactions. Answers the derived promise.
-export const upon = (promise, fulfilled = nothing, rejected = nothing) => then(promise, fulfilled, rejected);
-export const resolved = value => {
-    const promise = newPromise(false);
-    resolve(promise, value);
-    return promise;
-};
-export const failed = reason => {
-    const promise = newPromise(false);
-    reject(promise, reason);
-    return promise;
-};
 /// Rejects the handled promise that a holder has under a key; one that is settled gives way to a new one.
 export const replaceRejected = (holder, key, reason) => {
     if (isSettled(holder[key])) holder[key] = newPromise(true);
@@ -38,14 +26,8 @@ export const replaceRejected = (holder, key, reason) => {
 
 // --- Arguments
 
-export const isObject = value => value !== null && (typeof value === "object" || typeof value === "function");
 export const incompatible = () => {
     throw new TypeError("Incompatible stream receiver");
-};
-export const dictionary = value => {
-    if (value === undefined || value === null) return { __proto__: null };
-    if (!isObject(value)) throw new TypeError("Expected a dictionary");
-    return value;
 };
 export const method = (holder, name) => {
     const value = holder[name];

@@ -4,7 +4,6 @@
 
 #include "engine/objects/array.h"
 #include "extensions/profile.h"
-#include "extensions/streams/promises.h"
 #include "runtime/bytes.h"
 #include "runtime/host_data.h"
 #include "support/compress.h"
@@ -112,12 +111,6 @@ constexpr Op ops[] = {
 constexpr Op native_ops[] = {
     {"makeCodec", op<internal_stream_codec_create>, 4},
     {"runCodec", op<run_codec>, 3},
-    {"newPromise", promises::new_promise, 1},
-    {"resolve", promises::resolve, 2},
-    {"reject", promises::reject, 2},
-    {"isSettled", promises::is_settled, 1},
-    {"then", promises::then, 3},
-    {"call", promises::call, 2},
 };
 
 }

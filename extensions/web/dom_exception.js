@@ -25,7 +25,7 @@ const codes = {
     DataCloneError: 25,
 };
 
-class DOMException extends Error {
+export class DOMException extends Error {
     #code;
 
     constructor(message, name = "InvalidStateError") {
@@ -54,5 +54,3 @@ constants.forEach((name, index) => {
 
 Object.defineProperty(DOMException.prototype, "code", { enumerable: true });
 Object.defineProperty(DOMException.prototype, Symbol.toStringTag, { value: "DOMException", configurable: true });
-
-globalThis.DOMException = DOMException;

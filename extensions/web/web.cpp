@@ -190,7 +190,7 @@ constexpr Op global_ops[] = {{"btoa", op<btoa>, 1}, {"atob", op<atob>, 1}};
 
 }
 
-extern const ScriptSource web_scripts[];
+extern const ScriptSource web_scripts[], web_modules[];
 
 constinit const Extension web_extension{
     .name = "quillmere:web",
@@ -198,6 +198,7 @@ constinit const Extension web_extension{
     .global_ops = global_ops,
     .native_ops = native_ops,
     .scripts = web_scripts,
+    .modules = web_modules,
 };
 
 }

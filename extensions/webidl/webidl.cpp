@@ -1,9 +1,62 @@
+// What embedded sources stand on: builtins that no script has changed, each other, and promises.
+
+#include "engine/execution/builtin_table.h"
+#include "engine/objects/object.h"
 #include "extensions/profile.h"
+#include "extensions/webidl/promises.h"
+#include "runtime/host_data.h"
+#include "runtime/modules/sources.h"
 
 namespace quillmere {
 
+namespace {
+
+/// builtin(name): a new object with the members that the engine gives a builtin. It inherits nothing.
+ThrowOr<> builtin(Agent& agent, Text name) {
+    using namespace quor::builtins;
+    const std::pair<std::string_view, std::span<const quor::BuiltinProperty>> tables[] = {
+        {"Array", array.properties},
+        {"Array.prototype", array_prototype.properties},
+        {"JSON", json.properties},
+        {"Map.prototype", map_prototype.properties},
+        {"Object", object.properties},
+        {"Reflect", reflect.properties},
+        {"Set.prototype", set_prototype.properties},
+    };
+    const auto found = std::ranges::find(tables, std::string_view(name), &std::decay_t<decltype(*tables)>::first);
+    if (found == std::end(tables)) return agent.throw_type_error("There is no builtin " + name);
+    const quor::Object made = quor::create_object(agent);
+    quor::set_prototype(agent, quor::backing_object(agent, made), {});
+    quor::define_builtins(agent, made, found->second);
+    return made;
+}
+
+/// load(specifier): the exports of an embedded module, which runs when nobody has imported it yet.
+ThrowOr<> load(Agent& agent, Value, Arguments arguments, Gc gc) {
+    const Text specifier = TRY(convert_text(agent, arguments[0], gc));
+    HostData& host = host_data(agent);
+    const ScriptSource* const source = find_builtin_module(host.extensions, specifier);
+    if (!source) return agent.throw_type_error("There is no embedded module " + specifier);
+    const quor::Scoped module(agent, host.embedded_module(*source));
+    TRY(quor::load_link_and_evaluate_module(agent, *module, gc));
+    return quor::GetModuleNamespace(agent, *module);
+}
+
+constexpr Op native_ops[] = {
+    {"builtin", op<builtin>, 1},
+    {"load", load, 1},
+    {"newPromise", promises::new_promise, 1},
+    {"resolve", promises::resolve, 2},
+    {"reject", promises::reject, 2},
+    {"isSettled", promises::is_settled, 1},
+    {"then", promises::then, 3},
+    {"call", promises::call, 2},
+};
+
+}
+
 extern const ScriptSource webidl_scripts[], webidl_modules[];
 constinit const Extension webidl_extension{
-    .name = "quillmere:webidl", .scripts = webidl_scripts, .modules = webidl_modules};
+    .name = "quillmere:webidl", .native_ops = native_ops, .scripts = webidl_scripts, .modules = webidl_modules};
 
 }

@@ -3,6 +3,8 @@
 // A converter is a function (V, prefix, context, options) that answers the converted value or throws. Prefix and context
 // only say where the value came from: "Failed to execute 'key' on 'Storage'", "Argument 1".
 
+import { requireArguments } from "quillmere:internal/kit";
+
 const brand = Symbol("[[webidl.brand]]");
 
 function makeException(ErrorType, message, prefix, context) {
@@ -271,13 +273,6 @@ function configureInterface(interfaceObject) {
     });
 }
 
-function requiredArguments(given, required, prefix) {
-    if (given >= required) return;
-    const before = prefix ? `${prefix}: ` : "";
-    throw new TypeError(
-        `${before}${required} argument${required === 1 ? "" : "s"} required, but only ${given} present`);
-}
-
 export const webidl = {
     converters,
     createNullableConverter,
@@ -294,7 +289,7 @@ export const webidl = {
     assertBranded,
     configureInterface,
     configureProperties,
-    requiredArguments,
+    requiredArguments: requireArguments,
     isPlatformObject,
     clampToRange: (value, min, max) => Math.min(Math.max(value, min), max),
     enforceRange(value, min, max, prefix, context) {

@@ -1,4 +1,4 @@
-#include "extensions/streams/promises.h"
+#include "extensions/webidl/promises.h"
 
 #include "engine/execution/promise.h"
 

@@ -1,3 +1,0 @@
-import { webidl } from "quillmere:internal/webidl";
-
-globalThis.webidl = webidl;
