@@ -29,9 +29,25 @@ inline ThrowOr<> to_string(Agent& agent, std::string_view text) {
     if (text.size() > quor::max_string_bytes) return agent.throw_allocation_exception();
     return quor::make_string(agent, text);
 }
-/// A Uint8Array with these bytes.
+/// A Uint8Array with a copy of these bytes.
 inline ThrowOr<> to_byte_array(Agent& agent, std::string_view bytes) {
     return TRY(quor::from_bytes(agent, std::as_bytes(std::span(bytes))));
 }
+
+/// A Uint8Array over bytes that any thread has filled: nothing is copied. The result of an op that has many of them.
+struct ByteArray {
+    quor::BlockPointer block;
+
+    /// Zeroed bytes, to be filled. Throws std::bad_alloc when there is no memory for them.
+    static ByteArray allocate(std::uint64_t size);
+    std::span<std::byte> bytes() const { return {block->data(), block->length.load()}; }
+};
+ThrowOr<> to_value(Agent& agent, ByteArray array);
+
+// The op object's operations take and give bytes as decimal numbers between commas.
+
+std::string to_byte_text(std::string_view bytes);
+/// Pieces that are no numbers up to 255 are left out.
+std::string from_byte_text(std::string_view text);
 
 }

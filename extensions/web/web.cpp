@@ -7,7 +7,6 @@
 #include "runtime/bytes.h"
 #include "runtime/host_data.h"
 #include "support/base64.h"
-#include "support/number_text.h"
 #include "support/text_codec.h"
 #include "support/utf.h"
 
@@ -47,27 +46,7 @@ ThrowOr<std::string> atob(Agent& agent, Text data) {
     return text;
 }
 
-// --- Text encodings. The op object's operations take and give bytes as decimal numbers between commas.
-
-std::string to_byte_text(std::string_view bytes) {
-    std::string text;
-    for (const char byte : bytes) {
-        if (!text.empty()) text += ',';
-        text += std::to_string(static_cast<unsigned char>(byte));
-    }
-    return text;
-}
-/// Pieces that are no numbers up to 255 are left out.
-std::string from_byte_text(std::string_view text) {
-    std::string bytes;
-    while (!text.empty()) {
-        const std::size_t comma = std::min(text.find(','), text.size());
-        const auto byte = read_integer<std::uint8_t>(utf::trim(text.substr(0, comma)));
-        text.remove_prefix(std::min(comma + 1, text.size()));
-        if (byte) bytes += static_cast<char>(*byte);
-    }
-    return bytes;
-}
+// --- Text encodings
 
 std::string internal_text_encode(Text text) { return to_byte_text(text); }
 

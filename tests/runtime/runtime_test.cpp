@@ -8,6 +8,7 @@
 #include <latch>
 
 #include "runtime/async_op.h"
+#include "runtime/bytes.h"
 
 using namespace quillmere;
 
@@ -42,10 +43,18 @@ Async<Io<std::string>> wait_for(IoChannel& channel, std::string text) {
 }
 Async<Io<std::string>> wait(Agent& agent, Text text) { return wait_for(*host_data(agent).loop.channel, text); }
 
+Value fill_later(Agent& agent, U32 size) {
+    return run_blocking(agent, [size]() -> Outcome<ByteArray> {
+        ByteArray array = ByteArray::allocate(size);
+        std::ranges::fill(array.bytes(), std::byte(7));
+        return array;
+    });
+}
+
 constexpr Op ops[] = {
-    {"record", op<record>, 1}, {"read_later", op<read_later>, 1},
-    {"take", op<take>, 3},     {"fill_memory", op<fill_memory>, 0},
-    {"wait", op<wait>, 1},
+    {"fill_later", op<fill_later>, 1},   {"record", op<record>, 1},
+    {"read_later", op<read_later>, 1},   {"take", op<take>, 3},
+    {"fill_memory", op<fill_memory>, 0}, {"wait", op<wait>, 1},
 };
 constexpr Op native_ops[] = {{"shout", op<shout>, 1}};
 constexpr ScriptSource scripts[] = {
@@ -104,6 +113,8 @@ TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
         for (const one of all) record(await one);
         try { await read_later('bad') } catch (reason) { record('caught ' + reason) })"),
               "now;later a;later b;caught no such text;");
+    EXPECT_EQ(run("const bytes = await __quillmere__.fill_later(3); record(bytes.constructor.name + bytes)"),
+              "Uint8Array7,7,7;");
     EXPECT_EQ(run("await 0; read_later('bad')"), "Runtime error: Unhandled promise rejection");
     EXPECT_EQ(run("fill_memory().catch(record)"), "Cannot allocate memory (os error 12);");
     EXPECT_EQ(run(R"(
