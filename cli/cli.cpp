@@ -9,6 +9,7 @@
 #include "cli/repl.h"
 #include "cli/run.h"
 #include "cli/upgrade.h"
+#include "io/process.h"
 #include "io/report.h"
 #include "io/terminal.h"
 
@@ -93,7 +94,7 @@ Result print_completions(const ParsedArguments& arguments) {
     const std::optional<std::string_view> shell = named ? std::optional<std::string_view>(*named) : detect_shell();
     if (!shell) {
         std::fputs("Error: Could not detect shell. Please specify one of: bash, zsh, fish, powershell\n", stderr);
-        std::exit(1);
+        end_process(1);
     }
     print(completion_script(*shell));
     return {};

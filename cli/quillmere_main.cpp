@@ -1,13 +1,10 @@
 #include <fcntl.h>
-#include <unistd.h>
 
-#include <cerrno>
 #include <csignal>
 #include <cstdio>
 
 #include "cli/cli.h"
-#include "io/terminal.h"
-#include "support/error.h"
+#include "io/process.h"
 #include "support/memory.h"
 #include "support/utf.h"
 
@@ -21,17 +18,6 @@ void open_standard_streams() {
     }
 }
 
-/// The status with which the program ends: output that is lost is a failure.
-int finish_output(int status) {
-    const bool failed = std::ferror(stdout);
-    errno = 0;
-    if (std::fflush(stdout) == 0 && !failed) return status;
-    quillmere::end_with_closed_pipe(errno);
-    const std::string reason = quillmere::system_error_text(errno ? errno : EIO);
-    std::fprintf(stderr, "error: standard output cannot be written: %s\n", reason.c_str());
-    return status ? status : 1;
-}
-
 }
 
 int main(int count, char** words) {
@@ -39,6 +25,7 @@ int main(int count, char** words) {
     quillmere::take_memory_in_pieces();
     // Writing into a closed pipe, or beyond the permitted size of files, is an error like any other.
     for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);
+    std::signal(SIGCHLD, SIG_DFL);  // whoever started this process may ignore it, and then no child tells how it ended
     const std::vector<std::string> arguments(words + (count > 0), words + count);
     for (const std::string& argument : arguments) {
         if (!quillmere::utf::is_valid_utf8(argument)) {
@@ -47,6 +34,5 @@ int main(int count, char** words) {
             return 1;
         }
     }
-    // Nothing is torn down: that would take time, and a thread may be blocked for ever.
-    _exit(finish_output(quillmere::run_cli(arguments)));
+    quillmere::end_process(quillmere::run_cli(arguments));
 }

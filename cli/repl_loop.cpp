@@ -3,10 +3,10 @@
 #include <cerrno>
 #include <chrono>
 #include <cstdio>
-#include <cstdlib>
 
 #include "cli/line_editor.h"
 #include "cli/repl.h"
+#include "io/process.h"
 #include "io/report.h"
 #include "io/style.h"
 #include "io/terminal.h"
@@ -61,9 +61,9 @@ public:
                 case LineEditor::Outcome::Submitted: break;
                 case LineEditor::Outcome::Failed:
                     print("Error reading input: " + system_error_text(errno) + "\n");
-                    if (++failures == 2) std::exit(1);
+                    if (++failures == 2) end_process(1);
                     continue;
-                default: std::exit(0);
+                default: end_process(0);
             }
             failures = 0;
             const std::string_view trimmed = trim(entry);
@@ -130,7 +130,7 @@ private:
     }
 
     void run_command(std::string_view command) {
-        if (command == "exit" || command == "quit") std::exit(0);
+        if (command == "exit" || command == "quit") end_process(0);
         if (command == "help") return print_help();
         if (command == "history") return print_history();
         if (command == "clear") return print("\x1b[2J\x1b[1;1H");

@@ -3,8 +3,6 @@
 #include <termios.h>
 #include <unistd.h>
 
-#include <cstdlib>
-
 #include "io/terminal.h"
 
 namespace quillmere {
@@ -18,7 +16,6 @@ bool is_raw = false;
 
 void enter_raw_mode() {
     if (is_raw || tcgetattr(STDIN_FILENO, &usual) != 0) return;
-    [[maybe_unused]] static const int registered = std::atexit(leave_raw_mode);
     termios raw = usual;
     raw.c_iflag &= ~static_cast<tcflag_t>(BRKINT | ICRNL | INPCK | ISTRIP | IXON);
     raw.c_lflag &= ~static_cast<tcflag_t>(ECHO | ICANON | IEXTEN | ISIG);
