@@ -7,24 +7,17 @@
 #include <algorithm>
 #include <cerrno>
 
+#include "io/descriptor.h"
+#include "io/terminal.h"
 #include "support/error.h"
 #include "support/utf.h"
 
 namespace quillmere {
 
-std::expected<std::string, FileFailure> read_file(const std::filesystem::path& path) {
-    const auto fail = [](bool opened) { return std::unexpected(FileFailure{errno, system_error_text(errno), opened}); };
-    const int file = open(path.c_str(), O_RDONLY | O_CLOEXEC);
-    if (file < 0) return fail(false);
-    const struct Closer {
-        int file;
-        ~Closer() { close(file); }
-    } closer{file};
-    // The size is asked for first, so that the text never moves. Pipes and files that the system makes up tell none.
-    struct stat status;
+Io<std::string> read_rest(int file, std::size_t expected) {
     std::string text;
-    for (std::size_t step = fstat(file, &status) == 0 ? status.st_size + 1 : 1;;
-         step = std::max<std::size_t>(step, 64 << 10)) {
+    // One byte more than expected, so that the text never moves when the end comes where it should.
+    for (std::size_t step = expected + 1;; step = std::max<std::size_t>(step, 64 << 10)) {
         ssize_t count = 0;
         const std::size_t size = text.size();
         text.resize_and_overwrite(size + step, [&](char* data, std::size_t) {
@@ -32,8 +25,32 @@ std::expected<std::string, FileFailure> read_file(const std::filesystem::path& p
             return size + static_cast<std::size_t>(std::max<ssize_t>(count, 0));
         });
         if (count == 0) return text;
-        if (count < 0 && errno != EINTR) return fail(true);
+        if (count < 0 && errno != EINTR) return std::unexpected(system_error());
     }
+}
+
+Io<std::size_t> read_into(int file, std::span<std::byte> place) {
+    std::size_t done = 0;
+    while (done < place.size()) {
+        const ssize_t count = read(file, place.data() + done, place.size() - done);
+        if (count == 0) break;
+        if (count > 0) {
+            done += static_cast<std::size_t>(count);
+        } else if (errno != EINTR) {
+            return std::unexpected(system_error());
+        }
+    }
+    return done;
+}
+
+std::expected<std::string, FileFailure> read_file(const std::filesystem::path& path) {
+    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    if (!file) return std::unexpected(FileFailure{errno, system_error_text(errno), false});
+    struct stat status;
+    const std::size_t size = fstat(file.number(), &status) == 0 ? status.st_size : 0;
+    auto text = read_rest(file.number(), size);
+    if (text) return *std::move(text);
+    return std::unexpected(FileFailure{text.error().code, system_error_text(text.error().code), true});
 }
 
 std::expected<std::string, FileFailure> read_text_file(const std::filesystem::path& path) {
@@ -41,6 +58,61 @@ std::expected<std::string, FileFailure> read_text_file(const std::filesystem::pa
     if (text && !utf::is_valid_utf8(*text))
         return std::unexpected(FileFailure{0, "stream did not contain valid UTF-8", true});
     return text;
+}
+
+Io<> write_file(const char* path, std::string_view content) {
+    Descriptor file(open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    if (!file || !write_all(file.number(), content) || !file.close()) return std::unexpected(system_error());
+    return {};
+}
+
+Io<> copy_file(const char* from, const char* to) {
+    const auto fail = [](int number = errno) { return std::unexpected(system_error(number)); };
+    const Descriptor source(open(from, O_RDONLY | O_CLOEXEC));
+    struct stat old, fresh;
+    if (!source || fstat(source.number(), &old) != 0) return fail();
+    if (S_ISDIR(old.st_mode)) return fail(EISDIR);
+    Descriptor copy(open(to, O_WRONLY | O_CREAT | O_CLOEXEC, old.st_mode & 0777));
+    if (!copy || fstat(copy.number(), &fresh) != 0) return fail();
+    if (old.st_dev == fresh.st_dev && old.st_ino == fresh.st_ino) return fail(EINVAL);  // cutting it would empty both
+    if (S_ISREG(fresh.st_mode) && (ftruncate(copy.number(), 0) != 0 || fchmod(copy.number(), old.st_mode & 0777) != 0))
+        return fail();
+    // The system copies faster, or without copying at all, but not everywhere: files that it makes up seem empty to it.
+    // So what it leaves is read and written.
+    while (copy_file_range(source.number(), nullptr, copy.number(), nullptr, std::size_t{1} << 30, 0) > 0) {}
+    std::vector<std::byte> part(1 << 16);
+    while (true) {
+        const Io<std::size_t> size = read_into(source.number(), part);
+        if (!size) return std::unexpected(size.error());
+        if (*size == 0) break;
+        if (!write_all(copy.number(), {reinterpret_cast<const char*>(part.data()), *size})) return fail();
+    }
+    return copy.close() ? Io<>() : fail();
+}
+
+Io<> make_folders(const std::string& path, mode_t mode) {
+    for (std::size_t end = 0; end != path.npos;) {
+        end = path.find('/', end + 1);
+        const std::string folder = path.substr(0, end);
+        if (mkdir(folder.c_str(), mode) == 0) continue;
+        const int number = errno;
+        struct stat status;
+        if (stat(folder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
+            return std::unexpected(system_error(number));
+    }
+    return {};
+}
+
+Io<> remove_path(const char* path, bool with_contents) {
+    struct stat status;
+    if (lstat(path, &status) != 0) return std::unexpected(system_error());
+    std::error_code error;
+    if (with_contents && S_ISDIR(status.st_mode)) {
+        std::filesystem::remove_all(path, error);
+    } else if ((S_ISDIR(status.st_mode) ? rmdir(path) : unlink(path)) != 0) {
+        return std::unexpected(system_error());
+    }
+    return error ? Io<>(std::unexpected(system_error(error.value()))) : Io<>();
 }
 
 }

@@ -1,8 +1,11 @@
 #pragma once
 
-#include <expected>
+#include <sys/types.h>
+
 #include <filesystem>
-#include <string>
+#include <span>
+
+#include "io/io_error.h"
 
 namespace quillmere {
 
@@ -16,5 +19,19 @@ struct FileFailure {
 std::expected<std::string, FileFailure> read_file(const std::filesystem::path& path);
 /// The same for a file that must be UTF-8.
 std::expected<std::string, FileFailure> read_text_file(const std::filesystem::path& path);
+
+/// All that an open file still has. `expected`: how much that may be.
+Io<std::string> read_rest(int file, std::size_t expected = 0);
+/// Reads until the place is full or the file ends. Answers how many bytes there were.
+Io<std::size_t> read_into(int file, std::span<std::byte> place);
+
+/// Makes the file anew.
+Io<> write_file(const char* path, std::string_view content);
+/// Copies content and permissions; an existing file is replaced.
+Io<> copy_file(const char* from, const char* to);
+/// Makes a folder and those above it, as far as they are missing.
+Io<> make_folders(const std::string& path, mode_t mode);
+/// Deletes a file, a link or a folder, which must be empty unless `with_contents`. Links are not followed.
+Io<> remove_path(const char* path, bool with_contents);
 
 }

@@ -20,13 +20,13 @@
 
 namespace quillmere {
 
-/// Runs `work` on a thread of the pool. The promise gets its Outcome.
-template <class Work>
-Value run_blocking(Agent& agent, Work work) {
+/// Runs `work` on a thread of the pool. The promise gets its Outcome. `threads` may be a Sequence instead.
+template <class Work, class Threads = ThreadPool>
+Value run_blocking(Agent& agent, Work work, Threads& threads = ThreadPool::shared()) {
     HostData& host = host_data(agent);
     const OpId op = host.begin_op();
     // When the runtime ends first, its channel takes the outcome and nobody looks at it.
-    ThreadPool::shared().run([channel = host.loop.channel, &host, op, work = std::move(work)]() mutable {
+    threads.run([channel = host.loop.channel, &host, op, work = std::move(work)]() mutable {
         using Result = std::invoke_result_t<Work&>;
         Result outcome = [&]() -> Result {
             try {

@@ -11,6 +11,16 @@ ByteArray ByteArray::allocate(std::uint64_t size) {
     return array;
 }
 
+void ByteArray::shorten(std::uint64_t size) {
+    if (size >= block->maximum / 2) {
+        block->length = size;
+    } else {  // an array that is kept doesn't keep much that nobody sees
+        ByteArray part = allocate(size);
+        std::ranges::copy(bytes().first(size), part.bytes().begin());
+        *this = std::move(part);
+    }
+}
+
 ThrowOr<> to_value(Agent& agent, ByteArray array) {
     const std::uint64_t size = array.block->length;
     if (!agent.heap.has_room(size)) return agent.throw_out_of_memory();

@@ -41,6 +41,8 @@ struct ByteArray {
     /// Zeroed bytes, to be filled. Throws std::bad_alloc when there is no memory for them.
     static ByteArray allocate(std::uint64_t size);
     std::span<std::byte> bytes() const { return {block->data(), block->length.load()}; }
+    /// Leaves the first `size` bytes.
+    void shorten(std::uint64_t size);
 };
 ThrowOr<> to_value(Agent& agent, ByteArray array);
 

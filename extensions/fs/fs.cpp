@@ -1,7 +1,57 @@
+// Files for scripts: two operations of the op object, which are given the name of what is to be done.
+
+#include "extensions/fs/fs_call.h"
 #include "extensions/profile.h"
+#include "runtime/async_op.h"
 
 namespace quillmere {
 
-constinit const Extension fs_extension{.name = "quillmere:fs"};
+namespace {
+
+struct FsState {
+    std::shared_ptr<Files> files = std::make_shared<Files>();  // calls that run share it
+};
+
+ThrowOr<FsCall> read_call(Agent& agent, Arguments arguments, Gc gc) {
+    std::vector<std::string> texts(std::max<std::size_t>(arguments.size(), 1));
+    for (std::uint32_t at = 0; at < arguments.size(); ++at) {
+        if (arguments[at].tag() != quor::Tag::Uint8Array) texts[at] = TRY(convert_text(agent, arguments[at], gc));
+    }
+    std::optional<std::string_view> data;
+    if (arguments[2].tag() == quor::Tag::Uint8Array) data = bytes_of(agent, arguments[2]).text();
+    return FsCall(storage<FsState>(agent).files, std::move(texts), data);
+}
+
+/// fs_op_sync(name, ...arguments): the outcome, or an Error with its text.
+ThrowOr<> fs_op_sync(Agent& agent, Value, Arguments arguments, Gc gc) {
+    FsCall call = TRY(read_call(agent, arguments, gc));
+    if (Sequence* const before = call.sequence()) before->wait();
+    FsOutcome outcome = call.run();
+    if (!outcome) return agent.throw_error(quor::ErrorType::Error, outcome.error());
+    return to_value(agent, *std::move(outcome));
+}
+
+/// fs_op(name, ...arguments): the same as a promise; what rejects it is the text alone.
+ThrowOr<> fs_op(Agent& agent, Value, Arguments arguments, Gc gc) {
+    FsCall call = TRY(read_call(agent, arguments, gc));
+    call.keep_data();
+    Sequence* const before = call.sequence();
+    auto work = [call = std::move(call)]() mutable { return call.run(); };
+    return before ? run_blocking(agent, std::move(work), *before) : run_blocking(agent, std::move(work));
+}
+
+constexpr Op ops[] = {{"fs_op", fs_op, 5}, {"fs_op_sync", fs_op_sync, 5}};
+
+}
+
+extern const ScriptSource fs_modules[];
+
+constinit const Extension fs_extension{
+    .name = "quillmere:fs",
+    .ops = ops,
+    .native_ops = ops,
+    .modules = fs_modules,
+    .init = [](HostData& host) { host.make_state<FsState>(); },
+};
 
 }

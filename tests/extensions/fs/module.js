@@ -1,0 +1,115 @@
+// "quillmere:fs" as scripts use it.
+
+import { assertEqual, assertRejects, assertText, assertThrows, collect } from "../fixtures/check.js";
+import { withFolder } from "../fixtures/folder.js";
+import * as fs from "quillmere:fs";
+import { disposable, errors, exactBytes, ioError } from "quillmere-internal:io";
+
+const { FsFile, SeekMode } = fs;
+const text = bytes => new TextDecoder().decode(bytes);
+const bytes = text => new TextEncoder().encode(text);
+
+await withFolder(async folder => {
+    const a = `${folder}/a`, b = `${folder}/b`;
+
+    // Both forms of each function
+    assertEqual(fs.writeTextFileSync(a, "one"), undefined);
+    assertEqual(await fs.writeTextFile(b, "two"), undefined);
+    assertEqual(await fs.readTextFile(a) + fs.readTextFileSync(b), "onetwo");
+    await fs.copyFile(a, b);
+    await fs.writeFile(a, bytes("xthreex").subarray(1, 6));
+    assertEqual(text(await fs.readFile(a)) + text(fs.readFileSync(b)), "threeone");
+    assertEqual(await fs.exists(`${folder}/no`), false);
+    await assertRejects(fs.readFile(`${folder}/no`), `NotFound: No such file or directory (os error 2), readfile '${folder}/no'`);
+    try {
+        fs.statSync(`${folder}/no`);
+    } catch (error) {
+        assertText([error instanceof errors.NotFound, error instanceof Error, error.name, error.constructor.name],
+            "true,true,NotFound,NotFound");
+    }
+    assertThrows(() => fs.writeFileSync(a, "text"), "TypeError: writeFile expects a Uint8Array");
+
+    // What the system makes up has no size, and still arrives whole
+    fs.copyFileSync("/proc/self/status", b);
+    assertEqual(fs.readTextFileSync(b).includes("VmRSS"), true);
+    assertEqual(text(fs.readFileSync("/proc/self/status")).includes("VmRSS"), true);
+
+    // Information; times come back as they were written
+    const time = new Date("2031-07-08T09:10:11.913Z");
+    await fs.utime(a, time, time);
+    const info = fs.statSync(a);
+    assertText([info.isFile, info.isDirectory, info.isSymlink, info.size, info.dev, info.ctime], "true,false,false,5,0,");
+    assertEqual(info.mtime.getTime(), time.getTime());
+    assertEqual(Object.keys(info).length, 21);
+    fs.mkdirSync(`${folder}/private`, { mode: 0o700 });
+    await fs.mkdirAll(`${folder}/d/"e"\n`);
+    fs.symlinkSync("d", `${folder}/link`);
+    assertText([(await fs.lstat(`${folder}/link`)).isSymlink, (await fs.stat(`${folder}/link`)).isDirectory], "true,true");
+    assertText(fs.readDirSync(folder).map(entry => entry.name).sort(), "a,b,d,link,private");
+    const entries = [];
+    for await (const entry of fs.readDir(`${folder}/d`)) entries.push(entry);
+    assertEqual(JSON.stringify(entries), '[{"name":"\\"e\\"\\n","isFile":false,"isDirectory":true,"isSymlink":false}]');
+
+    // Open files
+    assertThrows(() => new FsFile(Symbol("FsFile"), 0), "TypeError: FsFile cannot be constructed; use open");
+    assertThrows(() => fs.openSync(a, "x"), "TypeError: Invalid open mode: x");
+    const file = await fs.open(a, "w+");
+    assertEqual(await file.write(bytes("0123456789")), 10);
+    assertEqual(file.seekSync(3n, SeekMode.Start), 3);
+    const place = new Uint8Array(4);
+    assertText([await file.read(place), text(place), await file.read(new Uint8Array()), (await file.stat()).size], "4,3456,0,10");
+    file.truncateSync(5);
+    assertEqual(file.readSync(place), null);
+    file.close();
+    assertThrows(() => file.close(), "BadResource: Bad resource ID");
+    const onlyRead = fs.openSync(a);
+    assertThrows(() => onlyRead.writeSync(place), "PermissionDenied: Bad file descriptor (os error 9), write");
+    onlyRead.close();
+
+    // What nobody awaits happens in the order of the calls, closing included
+    const log = fs.createSync(b);
+    let lines = "";
+    for (let i = 0; i < 300; ++i) {
+        const line = `line ${i}\n`;
+        lines += line;
+        i % 100 === 50 ? log.writeSync(bytes(line)) : log.write(bytes(line));
+    }
+    const last = log.write(bytes("end"));
+    log.close();
+    await last;
+    assertEqual(fs.readTextFileSync(b), `${lines}end`);
+
+    // Streams
+    const large = new Uint8Array(200_000).map((_, i) => i * 7);
+    const out = fs.createSync(b).writable.getWriter();
+    out.write(large);
+    out.write(large.subarray(5, 10));
+    await out.close();
+    const source = fs.openSync(b);
+    const chunks = await collect(source.readable);
+    assertText([source.readable === source.readable, chunks.length, chunks.at(-1).at(-1)], "true,4,63");
+    assertEqual(chunks.reduce((sum, chunk) => sum + chunk.length, 0), 200_005);
+    assertThrows(() => source.close(), "BadResource: Bad resource ID");
+    const wrong = fs.createSync(b).writable.getWriter();
+    await assertRejects(wrong.write(large.buffer), "TypeError: write expects a Uint8Array");
+});
+
+// Texts of native operations become errors
+for (const [given, wanted, Class] of [
+    ["TypeError: no", "TypeError: no", TypeError],
+    ["Busy: a: b", "Busy: a: b", errors.Busy],
+    ["plain", "Error: plain", Error],
+    ["toString: x", "Error: toString: x", Error],
+    ["Error: full", "Error: full", Error],
+    [new Error("NotFound: x"), "NotFound: x", errors.NotFound],
+]) {
+    const error = ioError(given);
+    assertEqual(String(error), wanted);
+    assertEqual(error.constructor, Class);
+}
+const same = new RangeError("x: y");
+assertEqual(ioError(same), same);
+const whole = new Uint8Array(4);
+assertEqual(exactBytes(whole), whole);
+assertEqual(exactBytes(whole.subarray(1)).buffer.byteLength, 3);
+assertEqual(disposable(class {}), undefined);
