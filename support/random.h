@@ -3,7 +3,10 @@
 #include <sys/random.h>
 
 #include <bit>
+#include <cstddef>
 #include <cstdint>
+#include <span>
+#include <string>
 
 #include "support/check.h"
 
@@ -38,5 +41,11 @@ inline Random& thread_random() {
     thread_local Random random;
     return random;
 }
+
+/// Fills `bytes` with random numbers that nobody can guess: for keys, nonces and names that must be secret.
+void fill_random(std::span<std::byte> bytes);
+
+/// A version 4 UUID: "0f8fad5b-d9cb-469f-a165-70867728950e".
+std::string random_uuid();
 
 }
