@@ -1,6 +1,8 @@
 // Shell completion. Each script first walks over the words typed so far to find the command they lead to ("quillmere
 // config init"), then offers what may follow there: the shells differ only in how they say this.
 
+#include <algorithm>
+
 #include "cli/arguments.h"
 
 namespace quillmere {
@@ -18,8 +20,14 @@ struct Place {
     bool takes_files;
 };
 
+bool takes_file(const Argument& argument) {
+    constexpr std::string_view names[] = {"PATH", "FILE", "OUTPUT"};
+    return std::ranges::count(names, argument.value_name) > 0;
+}
+
 void add_places(const Command& command, const std::string& before, std::vector<Place>& places) {
-    Place place{.path = before + std::string(command.name), .candidates = {}, .takes_files = false};
+    // `quillmere FILE` runs a file, too.
+    Place place{.path = before + std::string(command.name), .candidates = {}, .takes_files = before.empty()};
     for (const Command& inner : command.commands)
         place.candidates.push_back({std::string(inner.name), std::string(inner.about)});
     if (!command.commands.empty()) place.candidates.push_back({"help", "Print help of a subcommand"});
@@ -30,7 +38,7 @@ void add_places(const Command& command, const std::string& before, std::vector<P
         if (argument.is_positional()) {
             for (const std::string_view value : argument.values) place.candidates.push_back({std::string(value), help});
         }
-        place.takes_files |= !argument.is_flag() && argument.values.empty();
+        place.takes_files |= takes_file(argument);
     }
     place.candidates.push_back({"--help", "Print help"});
     if (before.empty()) place.candidates.push_back({"--version", "Print version"});
@@ -55,7 +63,7 @@ struct Shell {
 constexpr Shell shell_scripts[] = {
     {.name = "bash",
      .frame = R"(_quillmere() {
-    local command=quillmere current="${COMP_WORDS[COMP_CWORD]}" candidates= i
+    local command=quillmere current="${COMP_WORDS[COMP_CWORD]}" candidates= files= i
     for ((i = 1; i < COMP_CWORD; i++)); do
         case "$command ${COMP_WORDS[i]}" in
 {commands}        esac
@@ -63,12 +71,18 @@ constexpr Shell shell_scripts[] = {
     case "$command" in
 {candidates}    esac
     COMPREPLY=($(compgen -W "$candidates" -- "$current"))
+    if [ "$files" ]; then
+        local IFS=$'\n'
+        compopt -o filenames 2>/dev/null
+        COMPREPLY+=($(compgen -f -- "$current")) || true
+    fi
 }
 complete -F _quillmere -o bashdefault -o default quillmere
 )",
      .command_row = "            '{path}') command='{path}' ;;\n",
-     .place_row = "        '{path}') candidates='{words}' ;;\n",
-     .word = "{word} "},
+     .place_row = "        '{path}') candidates='{words}'{files} ;;\n",
+     .word = "{word} ",
+     .files = " files=yes"},
     {.name = "zsh",
      .frame = R"(#compdef quillmere
 _quillmere() {
