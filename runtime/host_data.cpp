@@ -169,18 +169,23 @@ void HostData::forget_failed_modules() {
     for (auto& [realm, modules] : modules_) std::erase_if(modules.by_name, failed);
 }
 
+ModuleIndex HostData::load_builtin_module(const std::string& specifier, ModuleIndex importer) {
+    const bool allowed = !specifier.starts_with("quillmere:internal/") || is_embedded(*agent, importer);
+    const ScriptSource* const source = allowed ? find_builtin_module(extensions, specifier) : nullptr;
+    return source ? embedded_module(*source) : ModuleIndex();
+}
+
 ThrowOr<ModuleIndex> HostData::load_imported_module(Agent&, ModuleIndex referrer, const quor::ModuleRequest& request) {
     std::string specifier = request.specifier;
     const auto fail = [&](const CoreError& error) { return agent->throw_type_error(error.message); };
-    const bool allowed = !specifier.starts_with("quillmere:internal/") || is_embedded(*agent, referrer);
-    if (const ScriptSource* builtin = allowed ? find_builtin_module(extensions, specifier) : nullptr)
-        return embedded_module(*builtin);
+    if (const ModuleIndex builtin = load_builtin_module(specifier, referrer)) return builtin;
     std::optional<std::string> importer =
         to_absolute_specifier(referrer ? quor::module_name(*agent, referrer) : "script.js");
     if (import_map) {
         if (auto mapped = resolve_with_import_map(*import_map, specifier, *importer)) {
             specifier = *std::move(mapped);
             importer.reset();
+            if (const ModuleIndex builtin = load_builtin_module(specifier, referrer)) return builtin;
         }
     }
     const auto resolved = resolve_module(specifier, importer);

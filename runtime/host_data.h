@@ -120,7 +120,8 @@ private:
     }
     static std::size_t next_state_number();
     void settle_op(OpId op, const std::function<ThrowOr<>(Agent&)>& outcome);
-    ThrowOr<quor::ModuleIndex> load_module(const std::string& name);
+    /// The module that an extension has under this name; 0: none has, or not for this importer.
+    quor::ModuleIndex load_builtin_module(const std::string& specifier, quor::ModuleIndex importer);
 
     std::vector<std::shared_ptr<void>> states_;
     std::vector<Value> rejections_;  // promises that nobody handled when they were rejected

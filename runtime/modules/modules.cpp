@@ -131,8 +131,11 @@ std::optional<std::string> resolve_file(const std::string& specifier, const std:
 
 std::expected<std::string, CoreError> resolve_module(const std::string& specifier,
                                                      const std::optional<std::string>& referrer) {
-    std::optional<std::string> resolved = resolve_remote(specifier, referrer);
-    if (!resolved) resolved = resolve_file(specifier, referrer);
+    std::optional<std::string> resolved;
+    if (!specifier.contains('\0')) {  // the system would look for what stands in front of it
+        resolved = resolve_remote(specifier, referrer);
+        if (!resolved) resolved = resolve_file(specifier, referrer);
+    }
     if (resolved) return *std::move(resolved);
     return std::unexpected(make_error(ErrorKind::ModuleResolutionError, {"Failed to resolve: " + specifier}));
 }

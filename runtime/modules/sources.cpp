@@ -68,6 +68,7 @@ ThrowOr<quor::ModuleIndex> parse_module(Agent& agent, const std::string& name, s
         return agent.throw_error(ErrorType::SyntaxError, "Parse error in module " + name + ": " + std::string(message));
     };
     if (has_extension(name, {".json"})) {
+        if (text.starts_with("\uFEFF")) text.erase(0, 3);
         const ThrowOr<> value = quor::parse_json(agent, text);
         if (!value.threw()) return quor::create_json_module(agent, value.take(), name, realm);
         const quor::ErrorHeapData& error = agent.heap[quor::Index<quor::ErrorHeapData>(agent.thrown)];

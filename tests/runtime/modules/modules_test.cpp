@@ -54,6 +54,7 @@ TEST_F(ResolveModule, FindsFilesAndUrls) {
         {"@/lib/deep.json", "@/main.ts", "@/lib/deep.json"},
         {"file://@/a.js", "@/main.ts", "@/a.js"},
         {"bare", "@/main.ts", "-"},
+        {std::string("./a.js\0.png", 11), "@/main.ts", "-"},
         {"quillmere:unknown", "@/main.ts", "-"},
         {"https://host/x/../y.js", "@/main.ts", "https://host/x/../y.js"},
         {"./z.js", "https://host/x/y.js", "https://host/x/z.js"},
