@@ -147,19 +147,25 @@ struct suspend {
     void await_resume() const {}
 };
 
-/// Runs `work` on a thread of the pool and waits for what it answers.
+/// Runs `work` on a thread of the pool and waits for what it answers. Who calls channel.run_kept(*number) meanwhile
+/// ends the wait: then there is no answer.
 template <class Work>
-Async<std::invoke_result_t<Work&>> run_on_pool(IoChannel& channel, Work work) {
-    const auto result = std::make_shared<std::optional<std::invoke_result_t<Work&>>>();
+Async<std::optional<std::invoke_result_t<Work&>>> run_on_pool(IoChannel& channel, Work work,
+                                                              std::uint64_t* number = nullptr) {
+    const auto answer = std::make_shared<std::optional<std::invoke_result_t<Work&>>>();
     co_await suspend([&](Resume resume) {
-        const std::uint64_t number = channel.keep(std::move(resume));
+        const std::uint64_t kept = channel.keep(std::move(resume));
+        if (number) *number = kept;
         ThreadPool::shared().run(
-            [channel = channel.shared_from_this(), number, result, work = std::move(work)]() mutable {
-                *result = work();
-                channel->post([&channel = *channel, number] { channel.run_kept(number); });
+            [channel = channel.shared_from_this(), kept, answer, work = std::move(work)]() mutable {
+                auto found = work();
+                channel->post([&channel = *channel, kept, answer, found = std::move(found)]() mutable {
+                    *answer = std::move(found);
+                    channel.run_kept(kept);
+                });
             });
     });
-    co_return **std::move(result);
+    co_return std::move(*answer);
 }
 
 /// Lets one function through at a time, in the order in which they came:

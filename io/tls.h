@@ -1,7 +1,13 @@
 #pragma once
 
 #include <memory>
+#include <string>
+#include <vector>
 
+#include "io/io_error.h"
+
+struct bio_st;
+struct ssl_st;
 struct ssl_ctx_st;
 
 namespace quillmere {
@@ -18,13 +24,27 @@ constexpr const char* signatures =
     "rsa_pss_rsae_sha384:rsa_pss_rsae_sha256:rsa_pkcs1_sha512:rsa_pkcs1_sha384:rsa_pkcs1_sha256";
 }
 
-struct FreeTlsContext {
+struct TlsOptions {
+    std::string server_name;                // what the server's certificate must be for; see is_server_name()
+    std::vector<std::string> alpn;          // protocols to offer, the best first
+    std::vector<std::string> certificates;  // PEM: authorities that are trusted, too
+};
+
+/// Whether a text is an address or what can be the name of a host.
+bool is_server_name(const std::string& name);
+
+struct FreeTls {
+    void operator()(ssl_st* session) const;
     void operator()(ssl_ctx_st* context) const;
 };
-using TlsContext = std::unique_ptr<ssl_ctx_st, FreeTlsContext>;
+/// One end of an encrypted connection.
+using TlsSession = std::unique_ptr<ssl_st, FreeTls>;
 
-/// A context for client connections that trusts the system's certificates, or those of SSL_CERT_FILE, and refuses a
-/// peer without a valid one. The connection itself still names the host that it expects.
-TlsContext make_tls_client_context();
+/// The context of all connections, made when the first one asks. It takes no server without a valid certificate.
+ssl_ctx_st* tls_client_context();
+/// A client that is to begin with the handshake. `below` carries it, and belongs to it in any case.
+Io<TlsSession> make_tls_session(const TlsOptions& options, bio_st* below);
+/// Why a call has just failed, when it wasn't for the system.
+IoError tls_error(const ssl_st* session);
 
 }

@@ -95,7 +95,7 @@ TEST_F(AsyncTest, WaitsForThePool) {
     std::string text;
     const auto ask = [&](std::string question) -> Async<> {
         const auto work = [question] { return question + "!"; };
-        text += co_await run_on_pool(*channel, work);
+        text += *co_await run_on_pool(*channel, work);
     };
     ask("yes").detach();
     ask("no").detach();

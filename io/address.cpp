@@ -1,0 +1,67 @@
+#include "io/address.h"
+
+#include <arpa/inet.h>
+#include <netdb.h>
+
+#include <cstring>
+#include <memory>
+
+namespace quillmere {
+
+std::optional<Address> Address::parse(const std::string& host, std::uint16_t port) {
+    Address address;
+    if (host.find('\0') != std::string::npos) return std::nullopt;
+    if (inet_pton(AF_INET, host.c_str(), &address.v4_.sin_addr) == 1) {
+        address.v4_.sin_family = AF_INET;
+    } else if (inet_pton(AF_INET6, host.c_str(), &address.v6_.sin6_addr) == 1) {
+        address.v6_.sin6_family = AF_INET6;
+    } else {
+        return std::nullopt;
+    }
+    address.v4_.sin_port = htons(port);  // both have it in the same place
+    return address;
+}
+
+Address Address::from(const sockaddr& data, socklen_t size) {
+    Address address;
+    if (size <= sizeof address.v6_) std::memcpy(&address.v6_, &data, size);
+    return address;
+}
+
+template <int (*get)(int, sockaddr*, socklen_t*)>
+Address Address::of(int descriptor) {
+    sockaddr_in6 data;
+    socklen_t size = sizeof data;
+    auto* const place = reinterpret_cast<sockaddr*>(&data);
+    return get(descriptor, place, &size) ? Address() : from(*place, size);
+}
+Address Address::local_of(int descriptor) { return of<getsockname>(descriptor); }
+Address Address::remote_of(int descriptor) { return of<getpeername>(descriptor); }
+
+std::string Address::text() const {
+    char host[INET6_ADDRSTRLEN];
+    const std::string port = ":" + std::to_string(ntohs(v4_.sin_port));
+    if (family() == AF_INET) return inet_ntop(AF_INET, &v4_.sin_addr, host, sizeof host) + port;
+    if (family() != AF_INET6) return {};
+    std::string text = std::string("[") + inet_ntop(AF_INET6, &v6_.sin6_addr, host, sizeof host);
+    if (v6_.sin6_scope_id) text += "%" + std::to_string(v6_.sin6_scope_id);
+    return text + "]" + port;
+}
+
+Io<std::vector<Address>> resolve(const std::string& host, std::uint16_t port) {
+    if (const auto address = Address::parse(host, port)) return std::vector{*address};
+    if (host.find('\0') != std::string::npos) return std::unexpected(system_error(EINVAL));
+    addrinfo wanted{}, *first = nullptr;
+    wanted.ai_socktype = SOCK_STREAM;  // else each address comes once for each type
+    const int failure = getaddrinfo(host.c_str(), std::to_string(port).c_str(), &wanted, &first);
+    if (failure == EAI_NODATA) return {};
+    if (failure == EAI_SYSTEM) return std::unexpected(system_error());
+    if (failure) return std::unexpected(IoError{io_code::other, gai_strerror(failure)});
+    const std::unique_ptr<addrinfo, decltype(&freeaddrinfo)> list(first, freeaddrinfo);
+    std::vector<Address> addresses;
+    for (const addrinfo* each = first; each; each = each->ai_next)
+        addresses.push_back(Address::from(*each->ai_addr, each->ai_addrlen));
+    return addresses;
+}
+
+}

@@ -1,0 +1,45 @@
+#pragma once
+
+#include <netinet/in.h>
+
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "io/io_error.h"
+
+namespace quillmere {
+
+/// An IPv4 or IPv6 address with a port.
+class Address {
+public:
+    /// Neither: a socket that isn't connected, say.
+    Address() : v6_{} {}
+    /// From an address in dotted or in colon form, without brackets. Names are none.
+    static std::optional<Address> parse(const std::string& host, std::uint16_t port);
+    static Address from(const sockaddr& address, socklen_t size);
+    /// Which ones a descriptor has.
+    static Address local_of(int descriptor);
+    static Address remote_of(int descriptor);
+
+    /// "127.0.0.1:80", "[fe80::1%2]:80"; empty without an address.
+    std::string text() const;
+    int family() const { return v6_.sin6_family; }
+    const sockaddr* data() const { return reinterpret_cast<const sockaddr*>(&v6_); }
+    socklen_t size() const { return family() == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6); }
+
+private:
+    template <int (*get)(int, sockaddr*, socklen_t*)>
+    static Address of(int descriptor);
+
+    union {
+        sockaddr_in v4_;
+        sockaddr_in6 v6_;
+    };
+};
+
+/// The addresses of a name, or the one that the host is, in the order in which they are to be tried. Asks the system
+/// and may block for long. A name without addresses has an empty list.
+Io<std::vector<Address>> resolve(const std::string& host, std::uint16_t port);
+
+}

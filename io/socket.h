@@ -1,0 +1,32 @@
+#pragma once
+
+#include "io/async.h"
+
+namespace quillmere {
+
+enum class Direction : std::uint8_t { Read, Write };
+
+/// A descriptor that never blocks, and closes itself. Whoever uses it tries the system call first, and waits only when
+/// it would have blocked; then he tries again.
+class Socket {
+public:
+    Socket(IoChannel& channel, int descriptor);
+    ~Socket();
+    int descriptor() const { return descriptor_; }
+
+    /// Waits until the descriptor is ready, or wake() is called.
+    auto ready(Direction direction) {
+        return suspend([this, direction](Resume resume) { wait(direction, std::move(resume)); });
+    }
+    /// Everybody who waits goes on in a turn of his own.
+    void wake();
+
+private:
+    void wait(Direction direction, Resume resume);
+
+    struct Registration;
+    int descriptor_;
+    std::unique_ptr<Registration> registration_;
+};
+
+}

@@ -1,0 +1,261 @@
+#include "io/stream.h"
+
+#include <netinet/tcp.h>
+#include <openssl/err.h>
+#include <openssl/ssl.h>
+#include <sys/socket.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <climits>
+
+namespace quillmere {
+
+namespace {
+
+bool set_option(int descriptor, int level, int option, bool on) {
+    const int value = on;
+    return setsockopt(descriptor, level, option, &value, sizeof value) == 0;
+}
+
+int make_socket(const Address& address) { return ::socket(address.family(), SOCK_STREAM | SOCK_CLOEXEC, 0); }
+
+int tls_size(std::size_t size) { return static_cast<int>(std::min<std::size_t>(size, INT_MAX)); }
+
+const auto canceled = [] { return std::unexpected(system_error(ECANCELED)); };
+const auto not_connected = [] { return std::unexpected(system_error(ENOTCONN)); };
+
+}
+
+Stream::Stream(IoChannel& channel, int descriptor)
+    : local(Address::local_of(descriptor)),
+      remote(Address::remote_of(descriptor)),
+      channel_(channel),
+      socket_(std::in_place, channel, descriptor) {}
+
+// --- Connecting
+
+Async<Io<>> Stream::connect(std::string host, std::uint16_t port) {
+    const auto self = shared_from_this();
+    const auto work = [host, port] { return resolve(host, port); };
+    const auto found = co_await run_on_pool(channel_, work, &lookup_);
+    if (closed_ || !found) co_return canceled();
+    if (!*found) co_return std::unexpected(found->error());
+    co_return co_await connect(**found);
+}
+
+Async<Io<>> Stream::connect(std::vector<Address> addresses) {
+    const auto self = shared_from_this();
+    Io<> result = std::unexpected(IoError{io_code::other, "could not resolve to any address"});
+    for (const Address& address : addresses) {
+        if (closed_) co_return canceled();
+        result = co_await connect_to(address);
+        if (result) break;
+    }
+    co_return result;
+}
+
+Async<Io<>> Stream::connect_to(Address address) {
+    const int made = make_socket(address);
+    if (made < 0) co_return std::unexpected(system_error());
+    socket_.emplace(channel_, made);
+    while (::connect(made, address.data(), address.size())) {
+        if (errno != EINPROGRESS && errno != EALREADY) co_return std::unexpected(system_error());
+        if (closed_) co_return canceled();
+        co_await socket_->ready(Direction::Write);
+    }
+    local = Address::local_of(made), remote = Address::remote_of(made);
+    co_return Io<>();
+}
+
+// --- Encryption
+
+Stream::Attempt Stream::try_tls(auto&& operation) {
+    ERR_clear_error();
+    errno = 0;
+    const int result = operation(tls_.get());
+    if (result > 0) return {result, {}, {}};
+    switch (SSL_get_error(tls_.get(), result)) {
+        case SSL_ERROR_WANT_READ: return {-1, Direction::Read, {}};
+        case SSL_ERROR_WANT_WRITE: return {-1, Direction::Write, {}};
+        case SSL_ERROR_ZERO_RETURN: return {0, {}, {}};
+        case SSL_ERROR_SYSCALL:
+            if (errno) return {-1, {}, system_error()};
+            [[fallthrough]];
+        default: return {-1, {}, tls_error(tls_.get())};
+    }
+}
+
+Async<Io<>> Stream::start_tls(TlsOptions options) {
+    const auto self = shared_from_this();
+    const Gate::Turn reading = co_await reading_.enter();
+    const Gate::Turn writing = co_await writing_.enter();
+    if (!socket_) co_return not_connected();
+    reads_ended_ = false;
+    BIO* const below = tls_ ? BIO_new(BIO_f_ssl()) : BIO_new_socket(socket_->descriptor(), BIO_NOCLOSE);
+    if (tls_) BIO_set_ssl(below, tls_.release(), BIO_CLOSE);  // what is encrypted already carries the new connection
+    auto session = make_tls_session(options, below);
+    if (!session) co_return std::unexpected(std::move(session.error()));
+    tls_ = *std::move(session);
+    for (;;) {
+        Attempt attempt = try_tls(SSL_do_handshake);
+        if (attempt.bytes > 0) co_return Io<>();
+        if (attempt.error) {
+            attempt.error->text.insert(0, "TLS handshake failed: ");
+            co_return std::unexpected(*std::move(attempt.error));
+        }
+        if (closed_) co_return canceled();
+        co_await socket_->ready(attempt.waits_for);
+    }
+}
+
+std::string Stream::alpn() const {
+    const unsigned char* name = nullptr;
+    unsigned size = 0;
+    if (tls_) SSL_get0_alpn_selected(tls_.get(), &name, &size);
+    return std::string(reinterpret_cast<const char*>(name), size);
+}
+
+std::string Stream::certificate() const {
+    X509* const certificate = tls_ ? SSL_get0_peer_certificate(tls_.get()) : nullptr;
+    unsigned char* bytes = nullptr;
+    const int size = certificate ? i2d_X509(certificate, &bytes) : 0;
+    const std::unique_ptr<unsigned char, void (*)(void*)> owner(bytes, [](void* made) { OPENSSL_free(made); });
+    return std::string(reinterpret_cast<const char*>(bytes), static_cast<std::size_t>(std::max(size, 0)));
+}
+
+// --- Reading and writing: try; if it would have blocked, wait and try again. So whatever has arrived comes before the
+//     end that somebody has set.
+
+Stream::Attempt Stream::tried(ssize_t bytes, Direction waits_for) {
+    if (bytes >= 0 || errno == EAGAIN) return {bytes, waits_for, {}};
+    return {-1, waits_for, system_error()};
+}
+Stream::Attempt Stream::receive(char* bytes, std::size_t size, bool leave) {
+    if (tls_) return try_tls([&](ssl_st* tls) { return (leave ? SSL_peek : SSL_read)(tls, bytes, tls_size(size)); });
+    return tried(::recv(socket_->descriptor(), bytes, size, leave ? MSG_PEEK : 0), Direction::Read);
+}
+Stream::Attempt Stream::send(const char* bytes, std::size_t size) {
+    if (tls_) return try_tls([&](ssl_st* tls) { return SSL_write(tls, bytes, tls_size(size)); });
+    return tried(::send(socket_->descriptor(), bytes, size, MSG_NOSIGNAL), Direction::Write);
+}
+
+Async<Io<std::string>> Stream::read(std::size_t most) {
+    const auto self = shared_from_this();
+    const Gate::Turn turn = co_await reading_.enter();
+    if (!socket_) co_return not_connected();
+    for (;;) {
+        std::string bytes;  // made for each attempt, so connections that wait hold none
+        Attempt attempt;
+        bytes.resize_and_overwrite(std::max<std::size_t>(most, 1), [&](char* place, std::size_t size) {
+            attempt = receive(place, size, most == 0);
+            return most && attempt.bytes > 0 ? static_cast<std::size_t>(attempt.bytes) : 0;
+        });
+        if (attempt.bytes >= 0) co_return std::move(bytes);
+        if (attempt.error) co_return std::unexpected(*std::move(attempt.error));
+        if (closed_) co_return canceled();
+        if (reads_ended_) co_return std::string();
+        co_await socket_->ready(attempt.waits_for);
+    }
+}
+
+Async<Io<>> Stream::write(std::string bytes) {
+    const auto self = shared_from_this();
+    const Gate::Turn turn = co_await writing_.enter();
+    if (!socket_) co_return not_connected();
+    for (std::size_t sent = 0; sent < bytes.size();) {
+        Attempt attempt = send(bytes.data() + sent, bytes.size() - sent);
+        if (attempt.bytes >= 0) {
+            sent += static_cast<std::size_t>(attempt.bytes);
+            continue;
+        }
+        if (attempt.error) co_return std::unexpected(*std::move(attempt.error));
+        if (closed_) co_return canceled();
+        co_await socket_->ready(attempt.waits_for);
+    }
+    co_return Io<>();
+}
+
+bool Stream::is_quiet() {
+    char byte;
+    return socket_ && !reading_.taken() && receive(&byte, 1, true).would_block();
+}
+
+// --- Ending
+
+Async<Io<>> Stream::close_write() {
+    const auto self = shared_from_this();
+    const Gate::Turn turn = co_await writing_.enter();
+    if (!socket_) co_return not_connected();
+    while (tls_ && !(SSL_get_shutdown(tls_.get()) & SSL_SENT_SHUTDOWN)) {
+        const Attempt attempt = try_tls([](ssl_st* tls) { return SSL_shutdown(tls) < 0 ? -1 : 1; });
+        if (!attempt.would_block() || closed_) break;  // a connection that has failed takes no more
+        co_await socket_->ready(attempt.waits_for);
+    }
+    if (::shutdown(socket_->descriptor(), SHUT_WR) && !(tls_ && errno == ENOTCONN))
+        co_return std::unexpected(system_error());
+    co_return Io<>();
+}
+
+void Stream::end_reads() {
+    reads_ended_ = true;
+    if (socket_) socket_->wake();
+}
+
+void Stream::close() {
+    closed_ = true;
+    if (tls_ && !writing_.taken()) SSL_shutdown(tls_.get());  // the peer needn't think that something was cut off
+    channel_.post([&channel = channel_, lookup = lookup_] { channel.run_kept(lookup); });
+    if (socket_) socket_->wake();
+}
+
+// --- Options
+
+bool Stream::set_nodelay(bool on) { return socket_ && set_option(socket_->descriptor(), IPPROTO_TCP, TCP_NODELAY, on); }
+bool Stream::set_keepalive(bool on) {
+    return socket_ && set_option(socket_->descriptor(), SOL_SOCKET, SO_KEEPALIVE, on);
+}
+
+// --- Listeners
+
+Listener::Listener(IoChannel& channel, int descriptor)
+    : local(Address::local_of(descriptor)), channel_(channel), socket_(channel, descriptor) {}
+
+Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
+    // Failures of one connection, which Linux hands on here: the next one may do better.
+    constexpr int of_the_peer[] = {ECONNABORTED, EPROTO,     ENETDOWN,     ENOPROTOOPT, EHOSTDOWN,
+                                   ENONET,       EOPNOTSUPP, EHOSTUNREACH, ENETUNREACH, EINTR};
+    const auto self = shared_from_this();
+    const Gate::Turn turn = co_await accepting_.enter();
+    for (;;) {
+        const int accepted = ::accept4(socket_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC);
+        if (accepted >= 0) co_return std::make_shared<Stream>(channel_, accepted);
+        if (errno == EAGAIN) {
+            if (closed_) co_return canceled();
+            co_await socket_.ready(Direction::Read);
+        } else if (!std::ranges::count(of_the_peer, errno)) {
+            co_return std::unexpected(system_error());
+        }
+    }
+}
+
+void Listener::close() {
+    closed_ = true;
+    socket_.wake();
+}
+
+Io<std::shared_ptr<Listener>> listen(IoChannel& channel, const Address& address, bool share_port) {
+    const int made = make_socket(address);
+    if (made < 0) return std::unexpected(system_error());
+    // Else no server could start again within a minute.
+    set_option(made, SOL_SOCKET, SO_REUSEADDR, true);
+    if (share_port) set_option(made, SOL_SOCKET, SO_REUSEPORT, true);
+    if (::bind(made, address.data(), address.size()) || ::listen(made, 1024)) {
+        const IoError error = system_error();
+        ::close(made);
+        return std::unexpected(error);
+    }
+    return std::make_shared<Listener>(channel, made);
+}
+
+}

@@ -1,0 +1,184 @@
+#include "io/stream.h"
+
+#include <gtest/gtest.h>
+
+using namespace quillmere;
+
+namespace {
+
+class StreamTest : public testing::Test {
+protected:
+    /// Runs handlers until nothing that was begun with start() waits any more.
+    void run_all() {
+        while (running > 0) channel->wait_until(IoChannel::Time::max());
+    }
+    template <class T>
+    void start(Async<T> work, T& result) {
+        ++running;
+        const auto keep = [](Async<T> work, T& result, int& running) -> Async<> {
+            result = co_await std::move(work);
+            --running;
+        };
+        keep(std::move(work), result, running).detach();
+    }
+    template <class T>
+    T wait_for(Async<T> work) {
+        T result;
+        start(std::move(work), result);
+        run_all();
+        return result;
+    }
+
+    std::shared_ptr<Stream> make_stream() { return std::make_shared<Stream>(*channel); }
+    /// A connection's two ends.
+    std::array<std::shared_ptr<Stream>, 2> connect() {
+        const auto stream = make_stream();
+        Io<> connected;
+        start(stream->connect("127.0.0.1", port), connected);
+        const auto accepted = wait_for(listener->accept());
+        EXPECT_TRUE(connected && accepted);
+        EXPECT_EQ(stream->local.text(), (*accepted)->remote.text());
+        EXPECT_EQ(stream->remote.text(), (*accepted)->local.text());
+        return {stream, *accepted};
+    }
+
+    int running = 0;
+    const std::shared_ptr<IoChannel> channel = std::make_shared<IoChannel>();
+    const std::shared_ptr<Listener> listener = *listen(*channel, *Address::parse("127.0.0.1", 0), false);
+    const std::uint16_t port = static_cast<std::uint16_t>(std::stoi(listener->local.text().substr(10)));
+};
+
+Async<Io<std::size_t>> send_parts(std::shared_ptr<Stream> stream, const std::string& text) {
+    for (std::size_t at = 0; at < text.size(); at += 300'000) {
+        const Io<> written = co_await stream->write(text.substr(at, 300'000));
+        if (!written) co_return std::unexpected(written.error());
+    }
+    const Io<> ended = co_await stream->close_write();
+    if (!ended) co_return std::unexpected(ended.error());
+    co_return text.size();
+}
+Async<Io<std::string>> read_all(std::shared_ptr<Stream> stream) {
+    std::string all;
+    for (;;) {
+        const Io<std::string> part = co_await stream->read(65536);
+        if (!part) co_return part;
+        if (part->empty()) co_return all;
+        all += *part;
+    }
+}
+
+TEST_F(StreamTest, CarriesBytesBothWaysAtOnce) {
+    std::string text(20'000'000, ' ');
+    for (std::size_t i = 0; i < text.size(); ++i) text[i] = static_cast<char>(i * i >> 7);
+    const auto [near, far] = connect();
+    Io<std::size_t> sent[2];
+    Io<std::string> received[2];
+    start(send_parts(near, text), sent[0]);
+    start(send_parts(far, text), sent[1]);
+    start(read_all(near), received[0]);
+    start(read_all(far), received[1]);
+    run_all();
+    for (int i : {0, 1}) {
+        EXPECT_EQ(sent[i].value(), text.size());
+        EXPECT_TRUE(received[i].value() == text);
+    }
+    EXPECT_EQ(wait_for(near->write("more")).error().code, EPIPE);
+}
+
+TEST_F(StreamTest, ReadsWhatHasArrived) {
+    const auto [near, far] = connect();
+    Io<std::string> peek, first, second;
+    start(near->read(0), peek);
+    start(near->read(2), first);
+    start(near->read(100), second);
+    EXPECT_TRUE(wait_for(far->write("abcde")));
+    EXPECT_EQ(peek.value(), "");
+    EXPECT_EQ(first.value(), "ab");
+    EXPECT_EQ(second.value(), "cde");
+    EXPECT_TRUE(near->is_quiet());
+}
+
+TEST_F(StreamTest, GivesBytesBeforeTheEndOfReads) {
+    const auto [near, far] = connect();
+    Io<std::string> waiting, later;
+    start(near->read(100), waiting);
+    near->end_reads();
+    EXPECT_EQ(wait_for(near->read(100)).value(), "");
+    EXPECT_EQ(waiting.value(), "");
+    EXPECT_TRUE(wait_for(far->write("late")));
+    EXPECT_FALSE(near->is_quiet());
+    EXPECT_EQ(wait_for(near->read(100)).value(), "late");
+}
+
+TEST_F(StreamTest, EndsWhateverWaitsWhenItIsClosed) {
+    const auto [near, far] = connect();
+    Io<std::string> read;
+    Io<> write, unconnected;
+    start(near->read(100), read);
+    start(near->write(std::string(50'000'000, 'x')), write);
+    near->close();
+    const auto connecting = make_stream();
+    start(connecting->connect("localhost", port), unconnected);
+    connecting->close();  // while the name is looked up
+    run_all();
+    for (int code : {read.error().code, write.error().code, unconnected.error().code}) EXPECT_EQ(code, ECANCELED);
+}
+
+TEST_F(StreamTest, TriesEachAddress) {
+    const auto addresses = [&](std::vector<const char*> hosts) {
+        std::vector<Address> made;
+        for (const char* host : hosts) made.push_back(*Address::parse(host, port));
+        return made;
+    };
+    EXPECT_TRUE(wait_for(make_stream()->connect(addresses({"::1", "127.0.0.2", "127.0.0.1"}))));
+    EXPECT_EQ(wait_for(make_stream()->connect(addresses({"::1", "127.0.0.2"}))).error().code, ECONNREFUSED);
+    EXPECT_EQ(wait_for(make_stream()->connect(addresses({}))).error().text, "could not resolve to any address");
+    EXPECT_TRUE(wait_for(make_stream()->connect("localhost", port)));
+    EXPECT_EQ(wait_for(make_stream()->connect("no such name", port)).error().text, "Name or service not known");
+}
+
+TEST_F(StreamTest, ListensOncePerAddressUnlessItIsShared) {
+    const auto again = [&](const std::shared_ptr<Listener>& first, bool share) {
+        const auto second = listen(*channel, first->local, share);
+        return second ? 0 : second.error().code;
+    };
+    EXPECT_EQ(again(listener, false), EADDRINUSE);
+    const auto shared = *listen(*channel, *Address::parse("::1", 0), true);
+    EXPECT_EQ(again(shared, true), 0);
+    Io<std::shared_ptr<Stream>> first, second;
+    start(listener->accept(), first);
+    start(listener->accept(), second);
+    listener->close();
+    run_all();
+    EXPECT_EQ(first.error().code, ECANCELED);
+    EXPECT_EQ(second.error().code, ECANCELED);
+}
+
+TEST_F(StreamTest, TellsThatThePeerHasReset) {
+    auto [near, far] = connect();
+    EXPECT_TRUE(wait_for(near->write("unread")));
+    Io<std::string> read;
+    start(near->read(100), read);
+    far.reset();
+    run_all();
+    EXPECT_EQ(read.error().code, ECONNRESET);
+}
+
+TEST_F(StreamTest, EndsWithItsChannel) {
+    auto [near, far] = connect();
+    const std::weak_ptr<Stream> weak = near;
+    Io<std::string> read;
+    Io<> written;
+    Io<std::shared_ptr<Stream>> accepted;
+    for (int i = 0; i < 3; ++i) {
+        start(near->read(100), read);
+        start(near->write(std::string(50'000'000, 'x')), written);
+        start(listener->accept(), accepted);
+    }
+    near.reset();
+    EXPECT_FALSE(weak.expired());
+    channel->close();
+    EXPECT_TRUE(weak.expired());
+}
+
+}
