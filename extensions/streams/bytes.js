@@ -1,6 +1,7 @@
 // Byte streams: their chunks are bytes, which may be read straight into a buffer that the reader brings along. Buffers
 // that change hands are transferred, so nobody can write into what another is reading.
 
+import { defineClass } from "quillmere:internal/kit";
 import {
     checkInternal, dictionary, incompatible, internal, isObject, newPromise, toByteCount,
 } from "quillmere:internal/streams/common";
@@ -250,3 +251,6 @@ export class ReadableByteStreamController {
     enqueue(chunk) { enqueueBytes(controlledStream(this), chunk); }
     error(reason = undefined) { errorRead(controlledStream(this), reason); }
 }
+
+defineClass(ReadableStreamBYOBRequest);
+defineClass(ReadableByteStreamController);

@@ -1,5 +1,6 @@
 // Streams that encode, decode, compress and decompress. All but the text encoder hand their chunks to native codecs.
 
+import { defineClass } from "quillmere:internal/kit";
 import { dictionary, incompatible, isObject } from "quillmere:internal/streams/common";
 import { TransformStream } from "quillmere:internal/streams/transform";
 
@@ -131,3 +132,5 @@ export class TextEncoderStream {
     get readable() { return TextEncoderStream.#of(this).readable; }
     get writable() { return TextEncoderStream.#of(this).writable; }
 }
+
+for (const Class of [CompressionStream, DecompressionStream, TextEncoderStream, TextDecoderStream]) defineClass(Class);

@@ -8,6 +8,7 @@ import {
 import {
     autoAllocate, endsWhole, invalidateBYOB, readBYOB, ReadableByteStreamController,
 } from "quillmere:internal/streams/bytes";
+import { define, defineClass } from "quillmere:internal/kit";
 import { pipe, tee } from "quillmere:internal/streams/pipe";
 import { writeState } from "quillmere:internal/streams/writable";
 
@@ -379,3 +380,9 @@ export class ReadableStream {
 
     static from(iterable) { return new ReadableStream(sourceFrom(iterable), { __proto__: null, highWaterMark: 0 }); }
 }
+
+for (const Class of [
+    ReadableStream, ReadableStreamDefaultReader, ReadableStreamBYOBReader, ReadableStreamDefaultController,
+]) defineClass(Class);
+define(ReadableStream.prototype, Symbol.asyncIterator, ReadableStream.prototype.values, true);
+define(ReadableStream, "from", ReadableStream.from);  // the only static one, and hidden

@@ -1,5 +1,6 @@
 // The queuing strategies: how much a chunk counts, and how much a queue should hold.
 
+import { defineClass } from "quillmere:internal/kit";
 import { dictionary, isObject } from "quillmere:internal/streams/common";
 
 const readMark = init => {
@@ -27,3 +28,6 @@ export class ByteLengthQueuingStrategy {
     get highWaterMark() { return isObject(this) && #highWaterMark in this ? this.#highWaterMark : refuse(); }
     get size() { return isObject(this) && #highWaterMark in this ? byteSize : refuse(); }
 }
+
+defineClass(CountQueuingStrategy);
+defineClass(ByteLengthQueuingStrategy);

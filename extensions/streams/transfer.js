@@ -209,3 +209,4 @@ const local = {
 };
 
 export const streamTransfer = { kind, validate, export: exportStream, import: importStream, local, dispatch, disconnect };
+export { streamTransfer as __quillmere_stream_transfer };

@@ -1,5 +1,6 @@
 // TransformStream: what is written to one side comes out of the other, changed by a transformer.
 
+import { defineClass } from "quillmere:internal/kit";
 import {
     call, checkInternal, dictionary, incompatible, internal, isObject, method, newPromise, readStrategy, reject, resolve,
     resolved, upon,
@@ -172,3 +173,6 @@ export class TransformStream {
     get readable() { return transformState(this).readable; }
     get writable() { return transformState(this).writable; }
 }
+
+defineClass(TransformStream);
+defineClass(TransformStreamDefaultController);

@@ -1,5 +1,6 @@
 // WritableStream with its writer and controller. One write or close is in flight at a time.
 
+import { defineClass } from "quillmere:internal/kit";
 import {
     call, checkInternal, checkSize, dictionary, failed, incompatible, internal, isObject, measure, method, newPromise,
     Queue, readStrategy, reject, replaceRejected, resolve, resolved, toHighWaterMark, upon,
@@ -284,3 +285,5 @@ const unlocked = (stream, operation) => call(() => {
     const state = writeState(stream);
     return state.writer ? failed(locked()) : operation(state);
 });
+
+for (const Class of [WritableStream, WritableStreamDefaultWriter, WritableStreamDefaultController]) defineClass(Class);

@@ -3,6 +3,8 @@
 // A value becomes a tree of records, one for each value in it. Objects are numbered in the order in which they are met; a
 // later meeting is written as a reference, so shared objects and cycles survive. Only packets turn the records into text.
 
+import { load } from "quillmere:internal/kit";
+
 const { parse: parseJSON, stringify } = JSON;
 const { prototype: objectPrototype } = Object;
 const {
@@ -26,8 +28,8 @@ const elementTypeOf = getter(Object.getPrototypeOf(Uint8Array.prototype), Symbol
 const isDetached = getter(ArrayBuffer.prototype, "detached");
 const { transferToFixedLength } = ArrayBuffer.prototype;
 
-/// What the streams offer for their transfer, once they are there: before that, no value is a stream.
-const streams = () => __quillmere__.internal_stream_transfer;
+/// How streams are transferred: most clones do without.
+const streams = () => load("quillmere:internal/streams/transfer").streamTransfer;
 
 // --- Writing
 
@@ -68,11 +70,6 @@ function writeTree(value, transferList) {
             for (const key of Object.keys(object)) properties[key] = write(object[key]);
             return { type: "Object", id, properties };
         }
-        if (streams()?.kind(object)) {
-            const transferIndex = transferList.indexOf(object);
-            if (transferIndex < 0) throw cloneError("Streams must be transferred");
-            return { type: "TransferredStream", id, transferIndex };
-        }
         for (const { Type, toData, valueOf } of wrappers) {
             if (object instanceof Type) return { type: Type.name, id, value: toData(valueOf.call(object)) };
         }
@@ -100,6 +97,11 @@ function writeTree(value, transferList) {
                 message: message && "value" in message ? String(message.value) : "",
                 stack,
             };
+        }
+        if (streams().kind(object)) {
+            const transferIndex = transferList.indexOf(object);
+            if (transferIndex < 0) throw cloneError("Streams must be transferred");
+            return { type: "TransferredStream", id, transferIndex };
         }
         throw cloneError(`${constructor?.name || "Object"} objects cannot be cloned`);
     }
@@ -147,12 +149,12 @@ function validateTransferList(list) {
     const seen = new Set();
     for (const item of list) {
         const isBuffer = item instanceof ArrayBuffer;
-        if (seen.has(item) || !(isBuffer || streams()?.kind(item)))
+        if (seen.has(item) || !(isBuffer || streams().kind(item)))
             throw cloneError("Invalid or duplicate transferable");
         if (isBuffer && isDetached(item)) throw cloneError("Cannot transfer a detached ArrayBuffer");
         seen.add(item);
     }
-    streams()?.validate(list);
+    if (!list.every(item => item instanceof ArrayBuffer)) streams().validate(list);
 }
 
 /// Writes the value and then takes from the sender what is transferred. Streams begin to flow once `finish` has made the
@@ -164,7 +166,7 @@ function writePacket(value, transfer, transport, finish = records => records) {
     validateTransferList(list);  // getters of the value may have detached a buffer or locked a stream
     const startActions = [];
     const transfers = list.map(item => item instanceof ArrayBuffer
-        ? { kind: "buffer", bytes: transferToFixedLength.call(item) } : streams().export(item, transport, startActions));
+        ? { kind: "buffer", bytes: transferToFixedLength.call(item) } : streams().export(item, transport ?? streams().local, startActions));
     const packet = finish({ root, transferList: list.length, transfers });
     for (const start of startActions) start();
     return { packet, sharedValues };
@@ -265,7 +267,7 @@ function readPacket({ root, transfers = [] }, transferredValues, sharedValues, t
         switch (descriptor.kind) {
             case "localBuffer": return transferredValues[descriptor.index];
             case "buffer": return toBuffer(descriptor.bytes);
-            default: return globalThis.__quillmere_stream_transfer.import(descriptor, transport);
+            default: return streams().import(descriptor, transport ?? streams().local);
         }
     });
     return readTree(root, transferred, sharedValues);
@@ -283,9 +285,8 @@ Object.assign(__quillmere__, {
 });
 
 globalThis.structuredClone = function structuredClone(value, options = {}) {
-    const transport = streams()?.local;
-    const { packet, sharedValues } = writePacket(value, options?.transfer || [], transport);
-    return readPacket(packet, [], sharedValues, transport);
+    const { packet, sharedValues } = writePacket(value, options?.transfer || []);
+    return readPacket(packet, [], sharedValues);
 };
 
 /// The JSON text of records. No `toJSON` that a script defined plays a part.
@@ -303,13 +304,13 @@ function toText(data) {
     return `{${members.join()}}`;
 }
 
-globalThis.__quillmere_structured_serialize = (value, transfer = [], transport = streams()?.local) => {
+globalThis.__quillmere_structured_serialize = (value, transfer = [], transport = undefined) => {
     const { packet, sharedValues } =
         writePacket(value, transfer, transport, toText);
     return { json: packet, sharedValues };
 };
 
 globalThis.__quillmere_structured_deserialize =
-    (payload, transferredValues = [], sharedValues = [], transport = streams()?.local) =>
+    (payload, transferredValues = [], sharedValues = [], transport = undefined) =>
         typeof payload === "string" && payload !== ""
             ? readPacket(parseJSON(payload), transferredValues, sharedValues, transport) : undefined;
