@@ -1,0 +1,84 @@
+// FormData, after the XMLHttpRequest Standard: names and values in the order in which they were appended.
+
+import { File, isBlob } from "quillmere:internal/file/blob";
+import { apply, define, defineClass, List, receiver, requireArguments, SafeSet, toText } from "quillmere:internal/kit";
+
+/// A blob becomes a file, and a file gets the name that is given with it.
+const toEntryValue = (value, fileName) => {
+    if (!isBlob(value)) return toText(value);
+    const isFile = value instanceof File;
+    if (isFile && fileName === undefined) return value;
+    return new File([value], fileName ?? "blob", {
+        __proto__: null, type: value.type, lastModified: isFile ? value.lastModified : undefined,
+    });
+};
+
+let entriesOf;
+
+/// Walks over the entries as they are at each step.
+function* walk(form) {
+    for (let i = 0; i < entriesOf(form).length; i++) yield entriesOf(form)[i];
+}
+
+export class FormData {
+    #entries = new List();
+    static { entriesOf = receiver(self => #entries in self && self.#entries); }
+
+    constructor(form = undefined) {
+        if (form !== undefined) {
+            throw new TypeError(
+                "FormData constructor: form parameter is not supported in non-DOM environments");
+        }
+    }
+
+    append(name, value, fileName = undefined) {
+        const entries = entriesOf(this);
+        requireArguments(arguments.length, 2, "Failed to execute 'append' on 'FormData'");
+        entries.push([toText(name), toEntryValue(value, fileName)]);
+    }
+    /// The first entry of the name gets the value; others of it go.
+    set(name, value, fileName = undefined) {
+        requireArguments(arguments.length, 2, "Failed to execute 'set' on 'FormData'");
+        const entry = [toText(name), toEntryValue(value, fileName)];
+        const entries = entriesOf(this), place = entries.findIndex(each => each[0] === entry[0]);
+        if (place < 0) {
+            entries.push(entry);
+        } else {
+            entries[place] = entry;
+            this.#entries = entries.filter(each => each === entry || each[0] !== entry[0]);
+        }
+    }
+    delete(name) {
+        const entries = entriesOf(this), key = toText(name);
+        this.#entries = entries.filter(entry => entry[0] !== key);
+    }
+
+    get(name) {
+        const entries = entriesOf(this), key = toText(name);
+        return entries.find(entry => entry[0] === key)?.[1] ?? null;
+    }
+    getAll(name) {
+        const entries = entriesOf(this), key = toText(name);
+        return [...entries.filter(entry => entry[0] === key).map(entry => entry[1])];
+    }
+    has(name) {
+        const entries = entriesOf(this), key = toText(name);
+        return entries.some(entry => entry[0] === key);
+    }
+
+    /// Each name once.
+    *keys() {
+        const seen = new SafeSet();
+        for (const [name] of walk(this)) {
+            if (!seen.has(name)) yield name;
+            seen.add(name);
+        }
+    }
+    *values() { for (const [, value] of walk(this)) yield value; }
+    *entries() { for (const [name, value] of walk(this)) yield [name, value]; }
+    forEach(callback, thisArg = undefined) {
+        for (const [name, value] of walk(this)) apply(callback, thisArg, [value, name, this]);
+    }
+}
+defineClass(FormData);
+define(FormData.prototype, Symbol.iterator, FormData.prototype.entries);
