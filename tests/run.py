@@ -1,7 +1,7 @@
 #!/usr/bin/env python3
-"""Runs all tests of a build folder: layout and include checks, the C++ tests, and the script tests.
+"""Runs all tests of a build folder: layout and include checks, the C++ tests, the script tests, and the examples of docs/.
 
-  tests/run.py BUILD [WORD]     WORD: only script tests whose path contains it
+  tests/run.py BUILD [WORD]     WORD: only the scripts and pages whose path contains it
 
 A script test is a file tests/FOLDER/**/*.js, *.mjs, *.ts or *.tsx. Those below tests/engine/ run under quor-run, the others
 under `quillmere run`. It passes when it ends with status 0; with a file NAME.out beside it, standard output must
@@ -17,6 +17,8 @@ import subprocess
 import sys
 from concurrent.futures import ThreadPoolExecutor
 from pathlib import Path
+
+from pages import run_page
 
 ROOT = Path(__file__).resolve().parent.parent
 LAYERS = ["support", "io", "engine", "runtime", "extensions", "cli"]
@@ -94,16 +96,18 @@ def main():
 
     scripts = [file for file in tracked("tests/*.js", "tests/*.ts", "tests/*.tsx", "tests/*.mjs")
                if word in file and "/fixtures/" not in file and not file.startswith("tests/conformance/")]
+    pages = [file for file in tracked("docs/*.md") if word in file]
     programs = [] if word else sorted(build.glob("*-tests"))
     with ThreadPoolExecutor(os.cpu_count()) as pool:
         of_programs, of_scripts = pool.map(run_program, programs), pool.map(lambda file: run_script(build, file), scripts)
+        of_pages = pool.map(lambda file: run_page(build, ROOT / file), pages)
         if not word:
             count("includes point downwards", "\n".join(check_includes()))
             count("sources are formatted (./dev format)", "\n".join(check_format()))
         for program, (good, problem) in zip(programs, of_programs):
             passed += good if problem else 0
             count(program.name, problem, good)
-        for file, problem in zip(scripts, of_scripts):
+        for file, problem in [*zip(scripts, of_scripts), *zip(pages, of_pages)]:
             count(file, problem)
 
     print(f"{passed} passed, {failed} failed")
