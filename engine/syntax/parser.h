@@ -86,11 +86,11 @@ private:
     /// Between brackets a new expression begins: the head of a `for` and the colon of a conditional are out of reach.
     class InBrackets {
     public:
-        explicit InBrackets(Parser& parser)
-            : in_(parser.in_allowed_, true), consequent_(parser.in_consequent_, false) {}
+        explicit InBrackets(Parser& parser) : in_(parser.in_allowed_, true), consequents_(parser.consequents_, 0) {}
 
     private:
-        Temporarily<bool> in_, consequent_;
+        Temporarily<bool> in_;
+        Temporarily<int> consequents_;
     };
 
     // --- Nodes
@@ -250,7 +250,7 @@ private:
         bool trailing_comma = false;
         bool has_types = false;  // so it must be an arrow function (TypeScript)
     };
-    CoverList parse_cover_list();
+    CoverList parse_cover_list(bool arrow_allowed);
     Expression* parse_async_call_or_arrow(std::uint32_t start, Identifier* async);
     Expression* parse_array();
     Expression* parse_object();
@@ -350,7 +350,7 @@ private:
     void skip_parameter_modifiers(Function* function);  // before a parameter; refuses parameter properties
     bool try_arrow_return_type();                       // at `:` behind `(...)`: eats the type when `=>` follows it
     bool begins_expression() const;
-    bool colon_follows_arrow();
+    bool colons_follow_arrow();
     void skip_balanced();
     /// At `<` where an expression begins: JSX, a generic arrow function or a type assertion.
     Expression* parse_angle_bracket(std::uint32_t start);
@@ -433,8 +433,8 @@ private:
     std::uintptr_t stack_limit_;
     const bool typescript_, module_;
     bool failed_ = false;
-    bool in_allowed_ = true;      // not in the head of a `for`
-    bool in_consequent_ = false;  // between `?` and `:`, where `(a): b =>` is not clear
+    bool in_allowed_ = true;  // not in the head of a `for`
+    int consequents_ = 0;     // conditionals whose `:` is still to come, so that `(a): b =>` is not clear
     Context context_;
 
     /// Where an arrow function may begin: at the start of an AssignmentExpression.

@@ -59,8 +59,10 @@ Expression* Parser::parse_sequence_rest(std::uint32_t start, Expression* first) 
 }
 
 Expression* Parser::parse_assignment() {
+    const CoverError outer = std::exchange(cover_error_, {});  // `({ a = 1, [key]: b } = c)`
     Expression* result = parse_cover_assignment();
     check_cover();
+    cover_error_ = outer;
     return result;
 }
 
@@ -103,7 +105,7 @@ Expression* Parser::parse_conditional() {
     Expression* consequent;
     {
         const Temporarily in(in_allowed_, true);
-        const Temporarily conditional(in_consequent_, true);
+        const Temporarily conditional(consequents_, consequents_ + 1);
         consequent = parse_assignment();
     }
     expect(Token::Colon);

@@ -84,7 +84,7 @@ Expression* Parser::parse_async(std::uint32_t start) {
 
 /// `async (...)`, a call or an arrow function.
 Expression* Parser::parse_async_call_or_arrow(std::uint32_t start, Identifier* async) {
-    const CoverList list = parse_cover_list();
+    const CoverList list = parse_cover_list(true);
     if (list.arrow) return parse_arrow(start, list.items, true, list.uses);
     if (list.has_types) return unexpected("`=>`");
     List<Expression*> arguments = list.items;
@@ -94,7 +94,7 @@ Expression* Parser::parse_async_call_or_arrow(std::uint32_t start, Identifier* a
 Expression* Parser::parse_parenthesised() {
     const std::uint32_t start = position();
     const bool arrow_allowed = start == arrow_start_;
-    const CoverList list = parse_cover_list();
+    const CoverList list = parse_cover_list(arrow_allowed);
     if (list.arrow && arrow_allowed) return parse_arrow(start, list.items, false, list.uses);
     if (list.items.empty() || list.trailing_comma || list.has_types) return unexpected("`=>`");
     if (list.items.back()->kind == Kind::Spread)
@@ -109,7 +109,7 @@ Expression* Parser::parse_parenthesised() {
 }
 
 /// What stands between parentheses that may turn out to be the parameters of an arrow function.
-Parser::CoverList Parser::parse_cover_list() {
+Parser::CoverList Parser::parse_cover_list(bool arrow_allowed) {
     const std::uint32_t opened = position();
     CoverList result;
     Items<Expression*> items(*this);
@@ -127,9 +127,7 @@ Parser::CoverList Parser::parse_cover_list() {
                 if (at(Token::Colon)) skip_type_annotation();
                 if (eat(Token::Assign)) {
                     Pattern* target = to_pattern(item, Leaf::Target);
-                    const CoverError outer = std::exchange(cover_error_, {});
                     Expression* value = parse_assignment();
-                    cover_error_ = outer;
                     item = make<Assign>(Kind::Assign, start, Operator::None, target, value);
                 }
             }
@@ -141,7 +139,7 @@ Parser::CoverList Parser::parse_cover_list() {
     expect_close(Token::ParenClose, opened, !items.empty());
     result.uses = std::exchange(context_.uses, context_.uses | outer_uses);
     result.items = items.list();
-    if (typescript_ && at(Token::Colon)) result.has_types |= try_arrow_return_type();
+    if (typescript_ && arrow_allowed && at(Token::Colon)) result.has_types |= try_arrow_return_type();
     result.arrow = at(Token::Arrow) && !newline_before();
     if (!result.arrow) check_cover();
     cover_error_ = outer_error;
@@ -226,9 +224,7 @@ Property Parser::parse_property() {
                 cover_error_ = {lexer_.current.span, "Expected `:` between name and value, found `=`"};
             next();
             check_simple_target(property.value, false);
-            const CoverError outer = std::exchange(cover_error_, {});
             Expression* value = parse_assignment();
-            cover_error_ = outer;
             property.value = make<Assign>(Kind::Assign, start, Operator::None, property.value, value);
         }
     } else if (was_word) {

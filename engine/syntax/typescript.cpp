@@ -37,10 +37,15 @@ void Parser::skip_type_operator() {
     skip_type();
 }
 
-/// `f<T>(x)`, `new Map<K, V>`, "tag<T>`...`", but not `a < b > c`: what follows decides.
+/// `f<T>(x)`, `new Map<K, V>`, "tag<T>`...`", but not `a < b > c`, `a < b >> c`, `a < b >= c`: what follows decides.
 bool Parser::try_type_arguments() {
     const Lexer::State state = lexer_.save();
     if (!try_types(&Types::type_arguments)) return false;
+    const char behind = source_.text.c_str()[lexer_.previous_end];
+    if (behind == '>' || behind == '=') {
+        lexer_.restore(state);
+        return false;
+    }
     switch (token()) {
         case Token::ParenOpen:
         case Token::Backtick: return true;
@@ -95,24 +100,23 @@ bool Parser::try_arrow_return_type() {
     const Lexer::State state = lexer_.save();
     next();
     const bool arrow = try_types(&Types::return_type) && at(Token::Arrow) && !newline_before() &&
-                       (!in_consequent_ || colon_follows_arrow());
+                       (!consequents_ || colons_follow_arrow());
     if (!arrow) lexer_.restore(state);
     return arrow;
 }
 
-/// Whether a `:` stands behind the body of the arrow function whose `=>` is the current token.
-bool Parser::colon_follows_arrow() {
+/// Whether the conditionals around an arrow function find their `:` behind its `=>`, the current token.
+bool Parser::colons_follow_arrow() {
     const Lexer::State state = lexer_.save();
     next();
-    int conditionals = 0;  // each has a colon of its own
-    while (!at(Token::End) && !at(Token::Comma) && !at(Token::Semicolon) && !at(Token::ParenClose) &&
+    int missing = consequents_;
+    while (missing && !at(Token::End) && !at(Token::Comma) && !at(Token::Semicolon) && !at(Token::ParenClose) &&
            !at(Token::BracketClose) && !at(Token::BraceClose)) {
-        if (at(Token::Colon) && --conditionals < 0) break;
-        conditionals += at(Token::Question);
+        missing += at(Token::Question) - at(Token::Colon);
         skip_balanced();
     }
     lexer_.restore(state);
-    return conditionals < 0;
+    return !missing;
 }
 
 /// Reads over one token, or over brackets with all that stands in them.
@@ -176,7 +180,7 @@ bool Parser::at_generic_arrow() {
     next();
     bool generic = eat(Token::Const);
     if (!generic && eat(Token::Identifier)) {
-        generic = at(Token::Comma);
+        generic = at(Token::Comma) || at(Token::Assign);
         if (eat(Token::Extends)) generic = !at(Token::Assign) && !at(Token::Greater) && !at(Token::Slash);
     }
     lexer_.restore(state);

@@ -42,11 +42,16 @@ quor::ModuleIndex create_embedded_module(Agent& agent, const ScriptSource& sourc
 
 std::shared_ptr<const syntax::ParsedSource> parse_user_source(const Agent& agent, std::string_view name,
                                                               std::string text, const std::string& jsx_import_source) {
-    return syntax::parse(std::move(text), {.goal = syntax::Goal::Module,
-                                           .typescript = true,
-                                           .jsx = has_extension(name, {".jsx", ".tsx"}),
-                                           .jsx_import_source = jsx_import_source,
-                                           .stack_limit = agent.native_stack_limit});
+    syntax::ParseOptions options{.goal = syntax::Goal::Module,
+                                 .typescript = !has_extension(name, {".js", ".mjs", ".cjs", ".jsx"}),
+                                 .jsx = has_extension(name, {".jsx", ".tsx"}),
+                                 .jsx_import_source = jsx_import_source,
+                                 .stack_limit = agent.native_stack_limit};
+    auto parsed = syntax::parse(std::move(text), options);
+    if (options.typescript || parsed->diagnostics.empty()) return parsed;
+    // JavaScript may have types, too. But where it has none, `a < b > (c)` compares.
+    options.typescript = true;
+    return syntax::parse(std::move(parsed->text), options);
 }
 
 CoreError describe_diagnostics(const syntax::ParsedSource& source, const std::string& name, ErrorKind kind) {

@@ -1,5 +1,11 @@
 // Ways out of loops, `finally` blocks, iterators and generators; each case lists what happened in order.
 const cases = {
+  "a switch looks at the value that it began with": [(log) => {
+    let x = 1;
+    switch (x) { case ([x] = [5]).length: log("one"); break; default: log("other"); }
+    switch (x) { case (x = 7, 7): log("seven"); break; case 5: log("five"); }
+    switch (x) { case x++: log("old " + x); }
+  }, "one,five,old 8"],
   "finally runs once on each way out": [(log) => {
     const f = (way) => {
       try {

@@ -40,3 +40,16 @@ show("assigned constant", () => { const fixed = 1; fixed = 2; });
 show("own name stays", function self() { self = 1; return typeof self; });
 show("global let is no property", () => "lexical" in globalThis);
 show("global var is one", () => Object.getOwnPropertyDescriptor(globalThis, "global").configurable);
+
+// Undeclared names where a proxy stands among the prototypes of the global object.
+const asked = [];
+const above = Object.getPrototypeOf(globalThis);
+Object.setPrototypeOf(globalThis, new Proxy(above, {
+  has(target, key) { asked.push(key); return key === "offered" || key in target; },
+  get: (target, key) => key === "offered" ? "a gift" : target[key],
+}));
+const answers = [() => offered, () => nowhere, () => typeof nowhere, () => { "use strict"; nowhere = 1; }].map((ask) => {
+  try { return ask(); } catch (error) { return error.name; }
+});
+Object.setPrototypeOf(globalThis, above);
+show("under a proxy", () => answers.join() + " " + asked.filter((key) => key === "nowhere").length);

@@ -37,7 +37,8 @@ TEST(Parser, AcceptsSloppyCode) {
              "async\nfunction f() {}",
              "async (x, y); async(a)(b); async => async; async x => await x; async (x, ...y) => { await x }",
              "(a, b) => c; ({a, b: [c = 1], ...d}, e = {}) => ({}); () => {}; a => b => c",
-             "x ? (a) : b => c; x ? y => z : (w) => v; x ? (a, b) => c : d",
+             "x ? (a) : b => c; x ? y => z : (w) => v; x ? (a, b) => c : d; x ? y ? a => !(b) : a => c : d",
+             "({a = 1, [b]: c, ['d']: e = 2} = f); [{a = 1, [{b} = c]: d}] = e",
              "({a, b: c.d, [e]: f = 1, ...g.h} = i); [a, , b.c, ...[d]] = e; [{a = 1}, [b = 2] = []] = c",
              "({a: 1, 'b': 2, 3: 4, 5n: 6, [c]: d, e, ...f, get g() {}, set h(i) {}, async j() {}, *k() {}, async *l() "
              "{}})",

@@ -51,7 +51,11 @@ TEST(TypeScript, LeavesPlainJavaScript) {
         // A colon behind parentheses: of the conditional, or before the type that an arrow function returns.
         {"a ? (b) : c => d; a ? (b): c => d : e; a ? f((b): c => d) : e",
          "a ? (b) : (c) => d;\na ? (b) => d : e;\na ? f((b) => d) : e;"},
+        {"a ? b ? c => !(d) : e => f : g; a ? b ? (c) : d => e : f; a ? () => { (b): c => d } : e",
+         "a ? b ? (c) => !(d) : (e) => f : g;\na ? b ? (c) : (d) => e : f;\na ? () => {\n    (b) => d;\n} : e;"},
         // Type arguments or comparisons.
+        {"a < b >>> 1; a < b >> c; a < b >= c; a >>> 0 < b >>> 0; new A<B<C>>(); a<b<c>>(d)",
+         "a < b >>> 1;\na < b >> c;\na < b >= c;\na >>> 0 < b >>> 0;\nnew A();\na(d);"},
         {"a < b > (c); a < b > c; f(a < b, c > d); new Map<A, B<C>>(); a<b>`c`; a < b || c > (d)",
          "a(c);\na < b > c;\nf(a < b, c > d);\nnew Map();\na`c`;\na < b || c > (d);"},
         {"abstract class A<T> extends B<T> implements C, D { private readonly x: T = 1; declare y: T; static z?: T; "
@@ -119,8 +123,9 @@ TEST(Jsx, BecomesCalls) {
         {"<a {...b} key={1} />",
          "import {\"createElement\" as _createElement·} from \"react\";\n_createElement·(\"a\", {...b, \"key\": 1});"},
         {"/** @jsx h */ <a><B c={1} />d</a>", "h(\"a\", null, h(B, {\"c\": 1}), \"d\");"},
-        {"/* @jsxImportSource x */ <T extends={1}></T>; <T,>(a: T) => a; <T extends A>(a: T) => a",
-         "import {\"jsx\" as _jsx·} from \"x/jsx-runtime\";\n_jsx·(T, {\"extends\": 1});\n(a) => a;\n(a) => a;"},
+        {"/* @jsxImportSource x */ <T extends={1}></T>; <T,>(a: T) => a; <T extends A>(a: T) => a; <T = A,>(a: T) => a",
+         "import {\"jsx\" as _jsx·} from \"x/jsx-runtime\";\n_jsx·(T, {\"extends\": 1});\n(a) => a;\n(a) => a;\n(a) => "
+         "a;"},
     };
     expect_lowered(table, true);
     for (const char* wrong : {"<a>", "<a></b>", "<a b=1/>", "<a>{...b}</a>", "<a>}</a>", "<a \\u{62} />"}) {

@@ -24,4 +24,7 @@ for (let i = 1; i < 500; i++) {
 }
 let seed = 1;
 records.sort(() => (seed = (seed * 48271) % 2147483647) % 3 - 1);
+// A comparison function that contradicts itself gives some order, not the old one.
+const shuffled = Array.from({ length: 50 }, (_, i) => i).sort(() => (seed = (seed * 48271) % 2147483647) % 2 - 0.5);
+print(shuffled.some((each, i) => each !== i), shuffled.sort((a, b) => a - b).every((each, i) => each === i));
 print(stable, records.reduce((sum, record) => sum + record.i, 0));
