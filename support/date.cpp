@@ -173,10 +173,10 @@ DateFields date_fields(double time) {
 }
 
 double MakeDay(double year, double month, double date) {
-    if (!std::isfinite(year) || !std::isfinite(month) || !std::isfinite(date)) return nan;
+    constexpr double farthest = 1e12;  // behind it no day has a time, and calculations would round
+    if (!(std::abs(year) < farthest && std::abs(month) < farthest) || !std::isfinite(date)) return nan;
     month = std::trunc(month);
     const double full_year = std::trunc(year) + std::floor(month / 12);
-    if (!std::isfinite(full_year)) return nan;
     const auto in_year = static_cast<int>(modulo(month, 12));
     return DayFromYear(full_year) + days_before_month[in_year] + (in_year > 1 && is_leap_year(full_year)) +
            std::trunc(date) - 1;
