@@ -27,9 +27,9 @@ Threw throw_read(Agent& agent, PropertyKey key, Value base) {
     return throw_read(agent, to_utf8(agent, key_text(agent, key)), base);
 }
 
-Threw throw_not_set(Agent& agent, PropertyKey key, Value base, Gc gc) {
+Threw throw_not_set(Agent& agent, PropertyKey key, Value base) {
     const std::string name = to_utf8(agent, key_text(agent, key));
-    return agent.throw_type_error("Could not set property '" + name + "' of " + message_text(agent, base, gc) + ".");
+    return agent.throw_type_error("Could not set property '" + name + "' of " + message_text(agent, base) + ".");
 }
 
 }
@@ -96,7 +96,7 @@ ThrowOr<> get_value_element(Agent& agent, Value base, Value key, Gc gc) {
         if (std::uint64_t(key.as_integer()) < utf16_length(agent, text))
             return unit_string(unit_at(agent, text, static_cast<std::uint32_t>(key.as_integer())));
     }
-    if (base.is_nullish()) return throw_read(agent, message_text(agent, key, gc), base);
+    if (base.is_nullish()) return throw_read(agent, message_text(agent, key), base);
     if (!base.is_object() && destructures(agent)) base = TRY(ToObject(agent, base));
     const PropertyKey simple = primitive_key(agent.heap, key);
     if (simple) return get_element(agent, base, simple, gc);
@@ -106,7 +106,7 @@ ThrowOr<> get_value_element(Agent& agent, Value base, Value key, Gc gc) {
 }
 
 ThrowOr<> get_for_update(Agent& agent, Value base, Value key, Value* converted, Gc gc) {
-    if (base.is_nullish()) return throw_read(agent, message_text(agent, key, gc), base);
+    if (base.is_nullish()) return throw_read(agent, message_text(agent, key), base);
     const Scoped kept(agent, base);
     *converted = TRY(to_key_value(agent, key, gc));
     return get_value_element(agent, *kept, *converted, gc);
@@ -119,7 +119,7 @@ ThrowOr<void> put_value_element(Agent& agent, Value base, Value key, Value value
     const Scoped object(agent, TRY(ToObject(agent, base)));
     const Scoped name(agent, simple ? simple : TRY(ToPropertyKey(agent, key, gc)));
     if (TRY(set(agent, *object, *name, *kept, *receiver, gc)) || !is_strict(*agent.frame)) return {};
-    return throw_not_set(agent, *name, *receiver, gc);
+    return throw_not_set(agent, *name, *receiver);
 }
 
 ThrowOr<> to_key_value(Agent& agent, Value value, Gc gc) {
@@ -145,7 +145,7 @@ ThrowOr<void> find_super(Agent& agent, Value* function, Gc gc) {
 }
 
 ThrowOr<> get_super(Agent& agent, Value this_value, Value key, Value base, Gc gc) {
-    if (!base.is_object()) return throw_read(agent, message_text(agent, key, gc), base);
+    if (!base.is_object()) return throw_read(agent, message_text(agent, key), base);
     PropertyKey name = primitive_key(agent.heap, key);
     if (name) return get(agent, Object(base), name, this_value, gc);
     const Scoped receiver(agent, this_value), object(agent, base);
@@ -158,7 +158,7 @@ ThrowOr<void> put_super(Agent& agent, Value this_value, Value key, Value base, V
     const Scoped object(agent, TRY(ToObject(agent, base)));
     const Scoped property(agent, TRY(ToPropertyKey(agent, key, gc)));
     if (TRY(set(agent, *object, *property, *kept, *receiver, gc)) || !is_strict(*agent.frame)) return {};
-    return throw_not_set(agent, *property, *receiver, gc);
+    return throw_not_set(agent, *property, *receiver);
 }
 
 // --- Private elements

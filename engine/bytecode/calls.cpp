@@ -336,15 +336,14 @@ ThrowOr<Object> create_this(Agent& agent, Object new_target, Gc gc) {
 
 ThrowOr<void> make_this(Agent& agent, Value* base, Object new_target, Gc gc) {
     const syntax::Function& node = *agent.heap[code_of(agent.heap, *base)].node;
-    if (!constructs(node))
-        return agent.throw_type_error("'" + message_text(agent, *base, gc) + "' is not a constructor.");
+    if (!constructs(node)) return agent.throw_type_error("'" + message_text(agent, *base) + "' is not a constructor.");
     base[1] = node.kind == FunctionKind::DerivedConstructor ? Value() : TRY(create_this(agent, new_target, gc));
     return {};
 }
 
 ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
     if (!is_constructor(agent, *base))
-        return agent.throw_type_error("'" + message_text(agent, *base, gc) + "' is not a constructor.");
+        return agent.throw_type_error("'" + message_text(agent, *base) + "' is not a constructor.");
     return construct_on_stack(agent, base, count, Object(*base), gc);
 }
 
@@ -375,7 +374,7 @@ ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
     const Value parent = TRY(get_prototype_of(agent, Object(base[0]), gc));
     base[0] = parent;
     if (!is_constructor(agent, parent))
-        return agent.throw_type_error("'" + message_text(agent, parent, gc) + "' is not a constructor.");
+        return agent.throw_type_error("'" + message_text(agent, parent) + "' is not a constructor.");
     return construct_on_stack(agent, base, count, Object(base[1]), gc);
 }
 
@@ -392,7 +391,7 @@ void throw_super_called_twice(Agent& agent) {
 
 ThrowOr<> derived_result(Agent& agent, Value result, Value this_value, Gc gc) {
     if (result.is_undefined() && this_value) return this_value;
-    const std::string text = result.is_undefined() ? "" : message_text(agent, result, gc);
+    const std::string text = result.is_undefined() ? "" : message_text(agent, result);
     // The constructor has ended: the error is one of its caller's realm.
     const Agent::Place place = agent.place();
     --agent.frame;

@@ -105,11 +105,12 @@ struct SourceCodeHeapData {
     std::vector<Value> names;  // by NameId: engine strings, made at first use
     Index<RealmRecord> realm;
     Word module;            // the SourceTextModule, or word 0 for a script
+    Word maker;             // of a script that a module made from a text: that module, since import() means the same
     bool embedded = false;  // the program's own: errors in it are shown where the user's code called it
 
     void for_each_handle(auto&& visit) {
         for (Value& text : names) visit(text);
-        visit(realm), visit(module);
+        visit(realm), visit(module), visit(maker);
     }
     std::size_t owned_bytes() const {
         constexpr std::size_t names = 10 << 10;  // each source has a table of the names that all know

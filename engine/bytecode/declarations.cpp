@@ -4,6 +4,7 @@
 
 #include "engine/bytecode/operations.h"
 #include "engine/execution/host_hooks.h"
+#include "engine/execution/module.h"
 #include "engine/execution/script.h"
 #include "engine/objects/array.h"
 
@@ -260,6 +261,7 @@ Index<FunctionCode> add_source(Agent& agent, std::shared_ptr<const ParsedSource>
     source.name = std::move(name);
     source.realm = realm;
     source.module = module;
+    if (!module) source.maker = running_module(agent, false).word();
     const syntax::Function* program = source.parsed->program;
     agent.heap.charge(source.owned_bytes());
     const Index<SourceCodeHeapData> index = agent.heap.make(std::move(source));

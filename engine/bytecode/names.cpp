@@ -186,6 +186,16 @@ void throw_constant_error(Agent& agent, ErrorType type, Value message) {
 
 // --- Globals: first the top-level let, const and class of all scripts, then the global object
 
+namespace {
+
+/// Whether the global object lacks a name that `lookup` answered so. A proxy among its prototypes is asked.
+ThrowOr<bool> lacks(Agent& agent, const PropertySlot& found, PropertyKey name, Gc gc) {
+    if (found.kind != PropertySlot::Exotic) return found.kind == PropertySlot::Absent;
+    return !TRY(HasProperty(agent, agent.realm().global_object, name, gc));
+}
+
+}
+
 ThrowOr<> get_global_at(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc) {
     RealmRecord& realm = agent.realm();
     const ObjectRecord& lexicals = agent.heap[realm.global_lexicals];
@@ -196,15 +206,16 @@ ThrowOr<> get_global_at(Agent& agent, PropertyKey name, bool or_undefined, Site&
         return value;
     }
     const PropertySlot found = lookup(agent, realm.global_object, name);
-    if (found.kind == PropertySlot::Absent) {
-        if (or_undefined) return undefined;
-        return throw_reference_error(agent, "Cannot access undeclared variable '", name, "'.");
-    }
     if (found.kind == PropertySlot::Data) {
         if (found.stored && found.holder == realm.global_object) site = {realm.global_epoch, found.slot << 1};
         return found.value;
     }
-    return Get(agent, realm.global_object, name, gc);
+    const Scoped kept(agent, name);
+    if (TRY(lacks(agent, found, name, gc))) {
+        if (or_undefined) return undefined;
+        return throw_reference_error(agent, "Cannot access undeclared variable '", *kept, "'.");
+    }
+    return Get(agent, agent.realm().global_object, *kept, gc);
 }
 
 ThrowOr<void> put_global_at(Agent& agent, PropertyKey name, Value value, bool strict, Site& site, Gc gc) {
@@ -222,14 +233,17 @@ ThrowOr<void> put_global_at(Agent& agent, PropertyKey name, Value value, bool st
         return {};
     }
     const PropertySlot found = lookup(agent, realm.global_object, name);
-    if (found.kind == PropertySlot::Absent && strict)
-        return throw_reference_error(agent, "Cannot assign to undeclared variable '", name, "'.");
     if (found.kind == PropertySlot::Data && found.stored && found.holder == realm.global_object &&
         found.attributes & Writable) {
         site = {realm.global_epoch, found.slot << 1};
     }
-    if (TRY(set(agent, realm.global_object, name, value, realm.global_object, gc)) || !strict) return {};
-    return agent.throw_type_error("Could not set property '" + text(agent, name) + "'.");
+    const Scoped kept(agent, value);
+    const Scoped key(agent, name);
+    if (strict && TRY(lacks(agent, found, name, gc)))
+        return throw_reference_error(agent, "Cannot assign to undeclared variable '", *key, "'.");
+    const Object global = agent.realm().global_object;
+    if (TRY(set(agent, global, *key, *kept, global, gc)) || !strict) return {};
+    return agent.throw_type_error("Could not set property '" + text(agent, *key) + "'.");
 }
 
 void initialise_global(Agent& agent, PropertyKey name, Value value) {

@@ -33,8 +33,10 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc);
 ThrowOr<> loosely_equal(Agent& agent, Value left, Value right, Gc gc);
 ThrowOr<> instance_of(Agent& agent, Value value, Value target, Gc gc);
 ThrowOr<> has_property_operator(Agent& agent, Value key, Value object, Gc gc);
-/// A value as messages show it; never throws.
-std::string message_text(Agent& agent, Value value, Gc gc);
+/// A value as messages show it; runs no script.
+std::string message_text(Agent& agent, Value value);
+/// The source of any function.
+std::string function_text(const Agent& agent, Value function);
 
 // --- access.cpp: properties of any value
 ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);

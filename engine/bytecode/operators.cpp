@@ -191,14 +191,27 @@ ThrowOr<> loosely_equal(Agent& agent, Value left, Value right, Gc gc) {
 
 // --- Type tests
 
-std::string message_text(Agent& agent, Value value, Gc gc) {
-    if (value.is_symbol()) {
-        const Value description = agent.heap[Index<SymbolHeapData>(value)].description;
-        return "Symbol(" + (description.is_string() ? to_utf8(agent, String(description)) : "") + ")";
+std::string message_text(Agent& agent, Value value) {
+    return value.is_function_kind() ? function_text(agent, value) : display_text(agent, value);
+}
+
+std::string function_text(const Agent& agent, Value function) {
+    const Heap& heap = agent.heap;
+    if (function.tag() == Tag::ECMAScriptFunction) {
+        const FunctionCode& code = heap[heap[Index<ECMAScriptFunctionHeapData>(function)].code];
+        if (code.node->is_default) return "class { [ native code ] }";
+        const syntax::Span span = code.node->span;
+        return heap[code.source].parsed->text.substr(span.start, span.end - span.start);
     }
-    const KeepThrown kept(agent);
-    ThrowOr<String> text = ToString(agent, value, gc);
-    return text.threw() ? "[object Object]" : to_utf8(agent, text.take());
+    std::string text = "function ";
+    if (function.tag() == Tag::BuiltinFunction || function.tag() == Tag::BuiltinConstructorFunction) {
+        const Value name = heap[Index<BuiltinFunctionHeapData>(function)].name;
+        if (name && name.is_string()) {
+            const String string(name);
+            text += text_of(agent, string);
+        }
+    }
+    return text + "() { [ native code ] }";
 }
 
 ThrowOr<> instance_of(Agent& agent, Value value, Value target, Gc gc) {

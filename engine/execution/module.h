@@ -125,8 +125,9 @@ Object Evaluate(Agent& agent, ModuleIndex module, Gc gc);
 /// All three. A promise while the module awaits something, else undefined; throws what the module throws.
 ThrowOr<> load_link_and_evaluate_module(Agent& agent, ModuleIndex module, Gc gc);
 
-/// The module whose code runs; 0: none, or a script's.
-ModuleIndex running_module(const Agent& agent);
+/// The module whose code runs, also when it made that code from a text; 0: a script's. Without `embedded` the program's
+/// own code is looked past.
+ModuleIndex running_module(const Agent& agent, bool embedded = true);
 
 // --- What promise jobs go on with
 

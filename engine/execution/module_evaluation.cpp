@@ -194,11 +194,11 @@ ThrowOr<void> async_module_settled(Agent& agent, ModuleIndex index, Value value,
 
 // --- import() and import.meta
 
-ModuleIndex running_module(const Agent& agent) {
+ModuleIndex running_module(const Agent& agent, bool embedded) {
     for (const Frame* frame = agent.frame; frame > agent.frames; --frame) {
         if (!frame->code) continue;
-        const Word module = agent.heap[agent.heap[code_of(agent.heap, frame->registers[-1])].source].module;
-        return ModuleIndex(module);
+        const SourceCodeHeapData& source = agent.heap[agent.heap[code_of(agent.heap, frame->registers[-1])].source];
+        if (embedded || !source.embedded) return ModuleIndex(source.module ? source.module : source.maker);
     }
     return {};
 }

@@ -152,9 +152,27 @@ ThrowOr<std::optional<PropertyDescriptor>> get_own_property(Agent& agent, Object
     return std::optional(descriptor_of(agent.heap, slot));
 }
 
+namespace {
+
+/// What waits to be made comes first: the descriptor may keep its value and attributes.
+ThrowOr<bool> define_global(Agent& agent, Object global_, PropertyKey key_, const PropertyDescriptor& descriptor_,
+                            Gc gc) {
+    const Scoped global(agent, global_);
+    const Scoped key(agent, key_);
+    const Scoped descriptor(agent, descriptor_);
+    TRY(get_own_property(agent, *global, *key, gc));
+    return define_stored(agent, Index<ObjectRecord>(*global), *key, *descriptor);
+}
+
+}
+
 ThrowOr<bool> define_own_property(Agent& agent, Object object, PropertyKey key, const PropertyDescriptor& descriptor,
                                   Gc gc) {
-    if (object.is_ordinary_object()) return define_stored(agent, Index<ObjectRecord>(object), key, descriptor);
+    if (object.is_ordinary_object()) {
+        if (object == agent.realm().global_object) [[unlikely]]
+            return define_global(agent, object, key, descriptor, gc);
+        return define_stored(agent, Index<ObjectRecord>(object), key, descriptor);
+    }
     if (object.tag() == Tag::Proxy) return proxy_define_own_property(agent, object, key, descriptor, gc);
     if (object.tag() == Tag::Module) {
         const std::optional<PropertyDescriptor> current = TRY(namespace_get_own_property(agent, object, key));

@@ -66,11 +66,15 @@ ThrowOr<bool> HasOwnProperty(Agent& agent, Object object, PropertyKey key, Gc gc
 }
 
 ThrowOr<bool> SetIntegrityLevel(Agent& agent, Object object_, Integrity level, Gc gc) {
-    if (object_.is_ordinary_object()) {
-        set_integrity(agent, Index<ObjectRecord>(object_), level);
+    const Scoped object(agent, object_);
+    if (object_ == agent.realm().global_object) {  // what waits to be made would bring its own attributes
+        const ScopedList keys(agent, TRY(own_property_keys(agent, *object, gc)));
+        for (std::size_t i = 0; i < keys.size(); ++i) TRY(get_own_property(agent, *object, keys[i], gc));
+    }
+    if (object->is_ordinary_object()) {
+        set_integrity(agent, Index<ObjectRecord>(*object), level);
         return true;
     }
-    const Scoped object(agent, object_);
     if (!TRY(prevent_extensions(agent, *object, gc))) return false;
     if (object->tag() == Tag::Array) {
         ArrayHeapData& array = agent.heap.edit(Index<ArrayHeapData>(*object));

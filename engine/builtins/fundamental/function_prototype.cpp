@@ -1,6 +1,6 @@
 // 20.2.3 Properties of the Function Prototype Object
 
-#include "engine/bytecode/code.h"
+#include "engine/bytecode/operations.h"
 #include "engine/execution/builtin_table.h"
 #include "engine/objects/object.h"
 #include "engine/values/convert.h"
@@ -66,23 +66,7 @@ ThrowOr<> call(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
 /// 20.2.3.5 Function.prototype.toString ( )
 ThrowOr<> to_string(Agent& agent, Value this_value, Arguments, Gc) {
     TRY(require_function(agent, this_value));
-    const Heap& heap = agent.heap;
-    if (this_value.tag() == Tag::ECMAScriptFunction) {
-        const FunctionCode& code = heap[heap[Index<ECMAScriptFunctionHeapData>(this_value)].code];
-        if (code.node->is_default) return make_string(agent, "class { [ native code ] }");
-        const syntax::Span span = code.node->span;
-        return make_string(agent,
-                           std::string_view(heap[code.source].parsed->text).substr(span.start, span.end - span.start));
-    }
-    std::string text = "function ";
-    if (this_value.tag() == Tag::BuiltinFunction || this_value.tag() == Tag::BuiltinConstructorFunction) {
-        const Value name = heap[Index<BuiltinFunctionHeapData>(this_value)].name;
-        if (name && name.is_string()) {
-            const String string(name);
-            text += text_of(agent, string);
-        }
-    }
-    return make_string(agent, text + "() { [ native code ] }");
+    return make_string(agent, function_text(agent, this_value));
 }
 
 /// 20.2.3.6 Function.prototype [ %Symbol.hasInstance% ] ( V )

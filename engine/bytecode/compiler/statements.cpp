@@ -88,12 +88,13 @@ void Compiler::if_statement(const If& node) {
 
 void Compiler::switch_statement(const Switch& node) {
     reset_completion();
-    const bool plain = std::ranges::all_of(node.cases, [](const Case& clause) {
-        return !clause.test || clause.test->kind == Kind::NumberLiteral || clause.test->kind == Kind::StringLiteral ||
-               clause.test->kind == Kind::Identifier || clause.test->kind == Kind::Member;
-    });
-    const Register discriminant = plain ? operand(*node.discriminant) : allocate();
-    if (!plain) build(*node.discriminant, discriminant);  // a test may write to the variable that is looked at
+    const Register variable = local(*node.discriminant);
+    const bool kept = variable == none || std::ranges::none_of(node.cases, [&](const Case& clause) {
+                          int budget = 24;
+                          return clause.test && may_write(*clause.test, variable, budget);
+                      });
+    const Register discriminant = kept ? operand(*node.discriminant) : allocate();
+    if (!kept) build(*node.discriminant, discriminant);
     Label end;
     {
         const InScope scope(*this, node.scope);
