@@ -115,4 +115,27 @@ Io<> remove_path(const char* path, bool with_contents) {
     return error ? Io<>(std::unexpected(system_error(error.value()))) : Io<>();
 }
 
+namespace {
+
+/// Whether a folder is a real one of ours, into which nobody else could have laid anything.
+bool make_private(const std::filesystem::path& folder) {
+    struct stat status;
+    mkdir(folder.c_str(), S_IRWXU);
+    if (lstat(folder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode) || status.st_uid != geteuid()) return false;
+    if (status.st_mode & (S_IWGRP | S_IWOTH)) return false;
+    return (status.st_mode & (S_IRWXG | S_IRWXO)) == 0 || chmod(folder.c_str(), S_IRWXU) == 0;
+}
+
+}
+
+std::optional<std::filesystem::path> private_folder(const std::string& name) {
+    const char* const chosen = std::getenv("TMPDIR");
+    const std::filesystem::path temporary = chosen && *chosen ? chosen : "/tmp";
+    (void)make_folders(temporary, 0777);  // a folder that could not be made is no folder of ours
+    for (const std::string& each : {name, name + '-' + std::to_string(geteuid())}) {
+        if (make_private(temporary / each)) return temporary / each;
+    }
+    return {};
+}
+
 }

@@ -3,6 +3,7 @@
 #include <sys/types.h>
 
 #include <filesystem>
+#include <optional>
 #include <span>
 
 #include "io/io_error.h"
@@ -33,5 +34,10 @@ Io<> copy_file(const char* from, const char* to);
 Io<> make_folders(const std::string& path, mode_t mode);
 /// Deletes a file, a link or a folder, which must be empty unless `with_contents`. Links are not followed.
 Io<> remove_path(const char* path, bool with_contents);
+
+/// The folder of this name among the temporary files, which belong to everybody: it is made when it is missing, and
+/// closed to other users. Where somebody else has one that could be written to, the folder is `NAME-<user id>`; none:
+/// that one, too.
+std::optional<std::filesystem::path> private_folder(const std::string& name);
 
 }

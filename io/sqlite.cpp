@@ -1,0 +1,203 @@
+#include "io/sqlite.h"
+
+#include <sqlite3.h>
+
+#include <algorithm>
+#include <chrono>
+#include <thread>
+
+#include "io/files.h"
+
+namespace quillmere::sqlite {
+
+namespace {
+
+using namespace std::chrono_literals;
+
+constexpr std::chrono::milliseconds patience = 5s;
+
+/// What went wrong last, and where in the text if SQLite knows. It has read the part that begins at `start`.
+std::string last_error(sqlite3* connection, std::string_view text, std::size_t start = 0) {
+    std::string message = sqlite3_errmsg(connection);
+    const int offset = sqlite3_error_offset(connection);
+    if (sqlite3_extended_errcode(connection) != SQLITE_ERROR || offset < 0) return message;
+    return message.append(" in ").append(text).append(" at offset ") + std::to_string(start + offset);
+}
+
+/// The first statement of `rest`, the end of a text, which moves behind it; none: nothing but white space and comments
+/// was left.
+Result<StatementHandle> compile(sqlite3* connection, std::string_view text, std::string_view& rest) {
+    const char* behind = rest.data();
+    sqlite3_stmt* compiled = nullptr;
+    // SQLite refuses what is longer, whole or not.
+    const int size = static_cast<int>(std::min<std::size_t>(rest.size(), INT_MAX));
+    const int status = sqlite3_prepare_v3(connection, rest.data(), size, 0, &compiled, &behind);
+    if (status != SQLITE_OK)
+        return std::unexpected(last_error(connection, text, static_cast<std::size_t>(rest.data() - text.data())));
+    rest.remove_prefix(static_cast<std::size_t>(behind - rest.data()));
+    return StatementHandle(compiled);
+}
+
+/// Whether a compiled statement does the same at each run. A PRAGMA does not: it reads and changes settings while it is
+/// compiled.
+bool is_repeatable(std::string_view sql) {
+    constexpr std::string_view words[] = {"SELECT", "INSERT", "UPDATE", "DELETE", "REPLACE", "WITH", "VALUES"};
+    sql.remove_prefix(std::min(sql.find_first_not_of(" \t\r\n"), sql.size()));
+    return std::ranges::any_of(words, [&](std::string_view word) {
+        return sql.size() > word.size() &&
+               sqlite3_strnicmp(sql.data(), word.data(), static_cast<int>(word.size())) == 0;
+    });
+}
+
+}
+
+void Close::operator()(sqlite3* connection) const { sqlite3_close_v2(connection); }
+
+void EndStatement::operator()(sqlite3_stmt* statement) const {
+    if (!stays) return (void)sqlite3_finalize(statement);
+    sqlite3_reset(statement);
+    sqlite3_clear_bindings(statement);
+}
+
+// --- Statements
+
+std::size_t Statement::parameter_count() const {
+    return static_cast<std::size_t>(sqlite3_bind_parameter_count(handle_.get()));
+}
+
+Result<> Statement::bind(std::size_t index, const Field& value) {
+    const int place = static_cast<int>(index) + 1;
+    struct Binder {
+        sqlite3_stmt* statement;
+        int place;
+        int operator()(std::monostate) const { return sqlite3_bind_null(statement, place); }
+        int operator()(std::int64_t number) const { return sqlite3_bind_int64(statement, place, number); }
+        int operator()(double number) const { return sqlite3_bind_double(statement, place, number); }
+        int operator()(std::string_view text) const {
+            // A null pointer would bind NULL.
+            return sqlite3_bind_text64(statement, place, text.empty() ? "" : text.data(), text.size(), SQLITE_TRANSIENT,
+                                       SQLITE_UTF8);
+        }
+        int operator()(std::span<const std::byte> bytes) const {
+            if (bytes.empty()) return sqlite3_bind_zeroblob(statement, place, 0);
+            return sqlite3_bind_blob64(statement, place, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
+        }
+    };
+    if (std::visit(Binder{handle_.get(), place}, value) == SQLITE_OK) return {};
+    return std::unexpected(sqlite3_errmsg(sqlite3_db_handle(handle_.get())));
+}
+
+Result<bool> Statement::step() {
+    const int status = sqlite3_step(handle_.get());
+    if (status == SQLITE_ROW || status == SQLITE_DONE) return status == SQLITE_ROW;
+    // After a change of the schema SQLite compiles it anew, which may have failed.
+    return std::unexpected(last_error(sqlite3_db_handle(handle_.get()), sqlite3_sql(handle_.get())));
+}
+
+std::size_t Statement::column_count() const { return static_cast<std::size_t>(sqlite3_column_count(handle_.get())); }
+
+std::string_view Statement::column_name(std::size_t column) const {
+    const char* const name = sqlite3_column_name(handle_.get(), static_cast<int>(column));
+    return name ? name : "";  // null: out of memory
+}
+
+Field Statement::operator[](std::size_t index) const {
+    sqlite3_stmt* const statement = handle_.get();
+    const int column = static_cast<int>(index);
+    // The size is asked for behind the data, as SQLite wants it.
+    const auto size = [&] { return static_cast<std::size_t>(sqlite3_column_bytes(statement, column)); };
+    switch (sqlite3_column_type(statement, column)) {
+        case SQLITE_INTEGER: return sqlite3_column_int64(statement, column);
+        case SQLITE_FLOAT: return sqlite3_column_double(statement, column);
+        case SQLITE_TEXT: {
+            const auto* const text = reinterpret_cast<const char*>(sqlite3_column_text(statement, column));
+            return std::string_view(text, text ? size() : 0);
+        }
+        case SQLITE_BLOB: {
+            const auto* const bytes = static_cast<const std::byte*>(sqlite3_column_blob(statement, column));
+            return std::span(bytes, bytes ? size() : 0);
+        }
+        default: return std::monostate();
+    }
+}
+
+// --- Connections
+
+std::optional<Connection> Connection::open(const std::string& name, Access access) {
+    // Without the count of all memory in use, threads share no lock.
+    [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
+    if (name.contains('\0')) return {};
+    const int flags = access == Access::ReadOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
+    sqlite3* opened = nullptr;
+    const int status =
+        sqlite3_open_v2(name.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
+    Connection connection(opened);
+    if (status != SQLITE_OK) return {};
+    sqlite3_busy_timeout(opened, static_cast<int>(patience.count()));
+    sqlite3_db_config(opened, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
+    return connection;
+}
+
+std::optional<Connection> Connection::open_store(const std::string& folder, const std::string& file,
+                                                 std::string_view schema) {
+    const auto place = private_folder(folder);
+    auto connection = place ? Connection::open(*place / file) : std::nullopt;
+    if (!connection) return {};
+    const std::string batch =
+        "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA temp_store=memory; PRAGMA page_size=4096;"
+        "PRAGMA mmap_size=6000000; PRAGMA optimize;" +
+        std::string(schema);
+    // SQLite doesn't wait where somebody else is turning the write-ahead log on, or closes the last connection.
+    for (const auto end = std::chrono::steady_clock::now() + patience;; std::this_thread::sleep_for(1ms)) {
+        if (connection->execute(batch)) return connection;
+        const bool busy = (sqlite3_errcode(connection->handle_.get()) & 0xFF) == SQLITE_BUSY;
+        if (!busy || std::chrono::steady_clock::now() > end) return {};
+    }
+}
+
+Result<Statement> Connection::prepare(std::string_view sql) {
+    constexpr std::size_t most_kept = 128;
+    const auto known = std::ranges::find(kept_, sql, &Kept::sql);
+    if (known != kept_.end()) {
+        kept_.splice(kept_.begin(), kept_, known);
+        return Statement(StatementHandle(known->handle.get(), EndStatement{.stays = true}));
+    }
+    // SQLite would ignore what stands behind it.
+    if (sql.contains('\0')) return std::unexpected("The statement text holds a NUL character");
+    std::string_view rest = sql;
+    auto handle = compile(handle_.get(), sql, rest);
+    if (!handle) return std::unexpected(handle.error());
+    if (!*handle) return std::unexpected("The statement text is empty");
+    const auto second = compile(handle_.get(), sql, rest);
+    if (!second) return std::unexpected(second.error());
+    if (*second) return std::unexpected("Multiple statements provided");
+    if (!is_repeatable(sql)) return Statement(*std::move(handle));
+    kept_.push_front({std::string(sql), *std::move(handle)});
+    if (kept_.size() > most_kept) kept_.pop_back();
+    return Statement(StatementHandle(kept_.front().handle.get(), EndStatement{.stays = true}));
+}
+
+bool Connection::execute(std::string_view batch) {
+    if (batch.contains('\0')) return false;
+    while (true) {
+        const auto statement = compile(handle_.get(), batch, batch);
+        if (!statement) return false;
+        if (!*statement) return true;
+        const int status = sqlite3_step(statement->get());
+        if (status != SQLITE_ROW && status != SQLITE_DONE) return false;
+    }
+}
+
+std::int64_t Connection::changes() const { return sqlite3_changes64(handle_.get()); }
+std::int64_t Connection::last_insert_rowid() const { return sqlite3_last_insert_rowid(handle_.get()); }
+
+bool Connection::allow_extensions(bool allowed) {
+    return sqlite3_enable_load_extension(handle_.get(), allowed) == SQLITE_OK;
+}
+bool Connection::load_extension(const std::string& path, const std::optional<std::string>& entry_point) {
+    if (path.contains('\0') || (entry_point && entry_point->contains('\0'))) return false;
+    return sqlite3_load_extension(handle_.get(), path.c_str(), entry_point ? entry_point->c_str() : nullptr, nullptr) ==
+           SQLITE_OK;
+}
+
+}

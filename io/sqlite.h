@@ -1,0 +1,112 @@
+#pragma once
+
+// Databases: those that scripts name, and the stores that the program keeps for them.
+
+#include <cstddef>
+#include <cstdint>
+#include <expected>
+#include <list>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <variant>
+
+struct sqlite3;
+struct sqlite3_stmt;
+
+namespace quillmere::sqlite {
+
+/// NULL, INTEGER, REAL, TEXT or BLOB. Texts may hold any bytes.
+using Field = std::variant<std::monostate, std::int64_t, double, std::string_view, std::span<const std::byte>>;
+
+/// The error is SQLite's message.
+template <class T = void>
+using Result = std::expected<T, std::string>;
+
+struct Close {
+    void operator()(sqlite3* connection) const;
+};
+/// A compiled statement is finalized, or only made ready for its next use.
+struct EndStatement {
+    bool stays = false;
+    void operator()(sqlite3_stmt* statement) const;
+};
+using StatementHandle = std::unique_ptr<sqlite3_stmt, EndStatement>;
+
+/// One run of a statement. It must end before its connection.
+class Statement {
+public:
+    explicit Statement(StatementHandle handle) : handle_(std::move(handle)) {}
+
+    std::size_t parameter_count() const;
+    /// Copies the value for the parameter at an index that counts from 0.
+    Result<> bind(std::size_t index, const Field& value);
+
+    /// Moves to the next row; false: there is none.
+    Result<bool> step();
+    /// Columns and their names are those of the current row: a changed schema may change them up to the first one.
+    std::size_t column_count() const;
+    std::string_view column_name(std::size_t column) const;
+    /// Good until the next step.
+    Field operator[](std::size_t column) const;
+
+private:
+    StatementHandle handle_;
+};
+
+enum class Access { ReadOnly, Write };
+
+/// For one thread at a time. Whoever finds the database locked waits for up to five seconds.
+class Connection {
+public:
+    /// Opens a file, made when it is missing, or what else SQLite knows by a name: ":memory:", "file:..." with options.
+    static std::optional<Connection> open(const std::string& name, Access access = Access::Write);
+    /// Opens a database that the program itself keeps, in a private_folder(), and runs `schema` in it. Several
+    /// processes may do so at once.
+    static std::optional<Connection> open_store(const std::string& folder, const std::string& file,
+                                                std::string_view schema);
+
+    /// The one statement of a text, ready to bind. The 128 used last stay compiled.
+    Result<Statement> prepare(std::string_view sql);
+    /// Runs all statements of a text. False: one failed, and those behind it did not run.
+    bool execute(std::string_view batch);
+    /// Runs one statement with these values and hands each row to `take_row(const Statement&)`. False: it failed.
+    bool query(std::string_view sql, std::initializer_list<Field> values, auto&& take_row) {
+        auto statement = prepare(sql);
+        if (!statement) return false;
+        for (std::size_t index = 0; const Field& value : values) {
+            if (!statement->bind(index++, value)) return false;
+        }
+        while (true) {
+            const Result<bool> row = statement->step();
+            if (!row || !*row) return row.has_value();
+            take_row(*statement);
+        }
+    }
+    bool query(std::string_view sql, std::initializer_list<Field> values) {
+        return query(sql, values, [](const Statement&) {});
+    }
+
+    /// The rows that the last INSERT, UPDATE or DELETE changed.
+    std::int64_t changes() const;
+    std::int64_t last_insert_rowid() const;
+
+    /// Also allows the SQL function load_extension(), which is refused until then.
+    bool allow_extensions(bool allowed);
+    /// Without an entry point SQLite looks for the usual ones.
+    bool load_extension(const std::string& path, const std::optional<std::string>& entry_point);
+
+private:
+    explicit Connection(sqlite3* handle) : handle_(handle) {}
+
+    struct Kept {
+        std::string sql;
+        StatementHandle handle;
+    };
+    std::unique_ptr<sqlite3, Close> handle_;
+    std::list<Kept> kept_;  // the one used last in front
+};
+
+}

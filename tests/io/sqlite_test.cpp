@@ -1,0 +1,126 @@
+#include "io/sqlite.h"
+
+#include <gmock/gmock.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <fstream>
+
+#include "io/files.h"
+
+using namespace quillmere;
+using sqlite::Connection;
+using sqlite::Field;
+
+namespace {
+
+/// A folder for temporary files of the test's own.
+class Stores : public testing::Test {
+protected:
+    Stores() {
+        char name[] = "/tmp/quillmere-test-XXXXXX";
+        folder = mkdtemp(name);
+        setenv("TMPDIR", folder.c_str(), 1);
+    }
+    ~Stores() override { std::filesystem::remove_all(folder); }
+    std::filesystem::path folder;
+};
+
+std::string text_of(const Field& field) {
+    const auto* const text = std::get_if<std::string_view>(&field);
+    return text ? std::string(*text) : "no text";
+}
+
+std::vector<std::string> texts(Connection& connection, std::string_view sql) {
+    std::vector<std::string> rows;
+    EXPECT_TRUE(connection.query(sql, {}, [&](const sqlite::Statement& row) { rows.push_back(text_of(row[0])); }));
+    return rows;
+}
+
+}
+
+TEST_F(Stores, open_at_once_in_many_processes) {
+    constexpr int processes = 16, items = 20;
+    std::vector<pid_t> children;
+    for (int number = 0; number < processes; ++number) {
+        const pid_t child = fork();
+        if (child == 0) {
+            auto store = Connection::open_store("store", "items", "CREATE TABLE IF NOT EXISTS data (item)");
+            bool good = store.has_value();
+            for (std::int64_t item = 0; good && item < items; ++item) {
+                good = store->query("INSERT INTO data VALUES (?)", {number * items + item});
+            }
+            _exit(good ? 0 : 1);
+        }
+        children.push_back(child);
+    }
+    for (const pid_t child : children) {
+        int status = 0;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    auto store = Connection::open_store("store", "items", "");
+    ASSERT_TRUE(store);
+    EXPECT_THAT(texts(*store, "SELECT count(DISTINCT item) || '' FROM data"),
+                testing::ElementsAre(std::to_string(processes * items)));
+}
+
+TEST_F(Stores, never_lie_where_others_may_write) {
+    const std::string own = "store-" + std::to_string(geteuid());
+    std::filesystem::create_directory(folder / "elsewhere");
+    std::filesystem::create_directory_symlink(folder / "elsewhere", folder / "store");
+    EXPECT_EQ(private_folder("store"), folder / own);
+
+    std::filesystem::remove(folder / "store");
+    std::filesystem::create_directory(folder / "store");
+    std::filesystem::permissions(folder / "store", std::filesystem::perms(0770));
+    EXPECT_EQ(private_folder("store"), folder / own);
+
+    // What others could only read is closed to them.
+    std::filesystem::permissions(folder / "store", std::filesystem::perms(0755));
+    EXPECT_EQ(private_folder("store"), folder / "store");
+    EXPECT_EQ(std::filesystem::status(folder / "store").permissions(), std::filesystem::perms(0700));
+
+    if (geteuid() == 0) {
+        ASSERT_EQ(chown((folder / "store").c_str(), 65534, 65534), 0);
+        EXPECT_EQ(private_folder("store"), folder / own);
+        ASSERT_EQ(chown((folder / own).c_str(), 65534, 65534), 0);
+        EXPECT_EQ(private_folder("store"), std::nullopt);
+    }
+}
+
+TEST(Sqlite, keeps_statements_that_follow_the_schema) {
+    auto connection = Connection::open(":memory:");
+    ASSERT_TRUE(connection);
+    const auto all = [&] { return texts(*connection, "SELECT * FROM t"); };
+    ASSERT_TRUE(connection->execute("CREATE TABLE t (a); INSERT INTO t VALUES ('one')"));
+    EXPECT_THAT(all(), testing::ElementsAre("one"));
+    ASSERT_TRUE(connection->execute("DROP TABLE t; CREATE TABLE t (b, c); INSERT INTO t VALUES ('two', 'three')"));
+    EXPECT_THAT(all(), testing::ElementsAre("two"));
+    EXPECT_TRUE(connection->query("SELECT c FROM t", {}));
+    ASSERT_TRUE(connection->execute("ALTER TABLE t DROP COLUMN c"));
+    EXPECT_EQ(connection->prepare("SELECT c FROM t")->step().error(),
+              "no such column: c in SELECT c FROM t at offset 7");
+    // What a PRAGMA says is settled while it is compiled.
+    ASSERT_TRUE(connection->execute("PRAGMA cache_size = 5"));
+    EXPECT_TRUE(connection->query("PRAGMA cache_size", {}));
+    ASSERT_TRUE(connection->execute("PRAGMA cache_size = 7"));
+    auto after = connection->prepare("PRAGMA cache_size");
+    EXPECT_TRUE(*after->step());
+    EXPECT_EQ(std::get<std::int64_t>((*after)[0]), 7);
+}
+
+TEST(Sqlite, takes_one_statement_and_says_where_a_text_is_wrong) {
+    auto connection = Connection::open(":memory:");
+    const auto error = [&](std::string_view sql) {
+        const auto statement = connection->prepare(sql);
+        return statement ? "none" : statement.error();
+    };
+    EXPECT_EQ(error("SELECT 1; -- one"), "none");
+    EXPECT_EQ(error("SELECT 1; SELECT 2"), "Multiple statements provided");
+    EXPECT_EQ(error(" -- none"), "The statement text is empty");
+    EXPECT_EQ(error(std::string_view("SELECT 1\0; DROP", 15)), "The statement text holds a NUL character");
+    EXPECT_EQ(error("SELECT x"), "no such column: x in SELECT x at offset 7");
+    EXPECT_EQ(error("SELECT 1; SELECT x"), "no such column: x in SELECT 1; SELECT x at offset 17");
+}
