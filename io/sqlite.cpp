@@ -177,6 +177,18 @@ Result<Statement> Connection::prepare(std::string_view sql) {
     return Statement(StatementHandle(kept_.front().handle.get(), EndStatement{.stays = true}));
 }
 
+std::optional<std::vector<std::string>> Connection::texts(std::string_view sql, std::initializer_list<Field> values) {
+    std::vector<std::string> texts;
+    bool good = true;
+    good &= query(sql, values, [&](const Statement& row) {
+        const Field field = row[0];
+        const auto* const text = std::get_if<std::string_view>(&field);
+        good &= text != nullptr;
+        texts.emplace_back(text ? *text : "");
+    });
+    return good ? std::optional(std::move(texts)) : std::nullopt;
+}
+
 bool Connection::execute(std::string_view batch) {
     if (batch.contains('\0')) return false;
     while (true) {

@@ -12,6 +12,7 @@
 #include <string>
 #include <string_view>
 #include <variant>
+#include <vector>
 
 struct sqlite3;
 struct sqlite3_stmt;
@@ -88,6 +89,8 @@ public:
     bool query(std::string_view sql, std::initializer_list<Field> values) {
         return query(sql, values, [](const Statement&) {});
     }
+    /// The first column of all rows. None: the statement failed, or a row holds something else than a text there.
+    std::optional<std::vector<std::string>> texts(std::string_view sql, std::initializer_list<Field> values);
 
     /// The rows that the last INSERT, UPDATE or DELETE changed.
     std::int64_t changes() const;

@@ -56,10 +56,8 @@ class StatementSync {
     finalize() { ops.sqlite_statement_sync_finalize(this.#stmtId); }
 }
 
-globalThis.DatabaseSync = DatabaseSync;
-globalThis.StatementSync = StatementSync;
-globalThis.Database = DatabaseSync;
-globalThis.sqlite = {
+export { DatabaseSync, StatementSync, DatabaseSync as Database };
+export const sqlite = {
     DatabaseSync,
     StatementSync,
     constants: {

@@ -8,7 +8,7 @@ const { builtin, then } = import.meta.native;
 export const { load } = import.meta.native;
 
 export const {
-    apply, construct, defineProperty, getOwnPropertyDescriptor, getPrototypeOf, ownKeys, setPrototypeOf,
+    apply, construct, defineProperty, deleteProperty, getOwnPropertyDescriptor, getPrototypeOf, ownKeys, setPrototypeOf,
 } = builtin("Reflect");
 export const { assign, entries, freeze, fromEntries, hasOwn, keys, values } = builtin("Object");
 export const { parse: parseJSON, stringify: toJSON } = builtin("JSON");

@@ -1,0 +1,102 @@
+// DatabaseSync and StatementSync, and the operations below them.
+import { assertEqual, assertThrows } from "../fixtures/check.js";
+
+const db = new DatabaseSync(":memory:");
+const row = (sql, ...params) => db.prepare(sql).get(...params);
+const asText = value => JSON.stringify(value, (_, each) =>
+    typeof each === "bigint" ? `${each}n` : each instanceof Uint8Array ? `bytes ${each}` : each === Infinity ? "∞" : each);
+
+// What scripts store comes back: value, its type in SQL, what is read.
+for (const [value, type, read] of [
+    [undefined, "null", null],
+    [null, "null", null],
+    [true, "integer", 1],
+    [-0, "integer", 0],
+    [42, "integer", 42],
+    [2 ** 53, "integer", 2 ** 53],
+    [2 ** 63, "integer", 2 ** 63],
+    [2 ** 64, "real", 2 ** 64],
+    [1.5, "real", 1.5],
+    [NaN, "null", null],
+    [-Infinity, "real", -Infinity],
+    ["", "text", ""],
+    ["a\0ü\u{1f600}", "text", "a\0ü\u{1f600}"],
+    ["\ud800", "text", "\ufffd"],
+    [-(2n ** 63n), "integer", -(2 ** 63)],
+    [2n ** 70n, "text", String(2n ** 70n)],
+    [{ toString: () => "made" }, "text", "made"],
+    [[1, [2]], "text", "1,2"],
+    [new Uint8Array(), "blob", new Uint8Array()],
+    [new Uint8Array([0, 1, 2, 3]).subarray(1, 3), "blob", new Uint8Array([1, 2])],
+    [new DataView(new Uint8Array([7, 8]).buffer, 1), "blob", new Uint8Array([8])],
+    [new Uint16Array([258]).buffer, "blob", new Uint8Array([2, 1])],
+]) {
+    const found = row("SELECT typeof(?1) AS type, ?1 AS value", value);
+    assertEqual(found.type, type, `type of ${String(value)}`);
+    if (type === "blob") assertEqual(asText(found.value), asText(read));
+    else assertEqual(found.value, read);
+}
+
+// A row is an object, whatever its columns are called.
+assertEqual(asText(row(`SELECT 1 AS a, 'x' AS "q""uote", 9e999 AS big, 2 AS a, 3 AS __proto__`)),
+    `{"a":2,"q\\"uote":"x","big":"∞","__proto__":3}`);
+
+db.exec("CREATE TABLE items (id INTEGER PRIMARY KEY, name TEXT UNIQUE); -- and nothing else");
+const insert = db.prepare("INSERT INTO items (name) VALUES (:name)"), all = db.prepare("SELECT * FROM items;  -- all");
+assertEqual(asText(insert.run("one")), '{"changes":1,"lastInsertRowid":1}');
+assertEqual(asText(insert.all("two")), "[]");
+assertEqual(insert.get("three"), undefined);
+assertEqual(asText(all.all()), '[{"id":1,"name":"one"},{"id":2,"name":"two"},{"id":3,"name":"three"}]');
+assertEqual(asText([...all.iterate()]), asText(['{"id": 1, "name": "one"}', '{"id": 2, "name": "two"}', '{"id": 3, "name": "three"}']));
+assertEqual(asText(db.prepare("UPDATE items SET name = name || '!'").run()), '{"changes":3,"lastInsertRowid":3}');
+assertEqual(db.prepare("CREATE TABLE later (a)").run().changes, 3);
+
+// Whole numbers beyond 2^53 keep their digits as BigInts.
+const big = db.prepare("INSERT INTO items VALUES (9007199254740993, 'big')").setReadBigInts(true);
+assertEqual(asText(big.run()), '{"changes":1,"lastInsertRowid":"9007199254740993n"}');
+assertEqual(db.prepare("SELECT max(id) AS id FROM items").setReadBigInts(true).get().id, 9007199254740993n);
+
+const count = () => row("SELECT count(*) AS n FROM items").n;
+const before = count();
+for (const [operation, message] of [
+    [() => new DatabaseSync(5), "TypeError: Filename must be a string"],
+    [() => new DatabaseSync("/nowhere/at/all"), "Error: Failed to open database"],
+    [() => db.exec(), "TypeError: SQL must be a string"],
+    [() => db.exec("SELECT 1; SELECT nix"), "Error: Failed to execute SQL"],
+    [() => db.exec("SELECT 1\0"), "Error: Failed to execute SQL"],
+    [() => insert.run("one!"), "Error: UNIQUE constraint failed: items.name"],
+    [() => insert.run(Symbol()), "TypeError: Cannot turn Symbol into string"],
+    [() => insert.run({ toString() { throw new Error("mine"); } }), "Error: mine"],
+    [() => insert.run(), "Error: Wrong number of parameters passed to query. Got 0, needed 1"],
+    [() => insert.run(1, 2, 3), "Error: Wrong number of parameters passed to query. Got 2, needed 1"],
+    [() => all.run(), "Error: Execute returned results - did you mean to call query?"],
+    [() => row("SELECT 1; SELECT 2"), "Error: Multiple statements provided"],
+    [() => row("SELECT ä, nix"), "Error: no such column: ä in SELECT ä, nix at offset 7"],
+    [() => row(" -- nothing"), "Error: The statement text is empty"],
+    [() => row("SELECT load_extension('x')"), "Error: not authorized"],
+    [() => db.loadExtension("nowhere"), "Error: Failed to load extension"],
+    [() => db.loadExtension("nowhere", 5), "TypeError: Entry point must be a string or undefined"],
+    [() => db.applyChangeset(), "Error: applyChangeset is not yet implemented - requires session extension support"],
+    [() => __quillmere__.sqlite_database_sync_exec(-1, ""), "TypeError: Invalid database ID"],
+    [() => __quillmere__.sqlite_database_sync_close(1n), "TypeError: Database ID must be a number"],
+    [() => __quillmere__.sqlite_statement_sync_get(1, Symbol()), "TypeError: Statement ID must be a number"],
+]) assertThrows(operation, message);
+assertEqual(count(), before);
+
+// Foreign keys hold; a statement follows its database to another file; conversions may end what is running.
+db.exec("CREATE TABLE parts (item REFERENCES items)");
+assertThrows(() => db.prepare("INSERT INTO parts VALUES (77)").run(), "Error: FOREIGN KEY constraint failed");
+db.open(":memory:");
+assertThrows(() => all.all(), "Error: no such table: items");
+const echo = db.prepare("SELECT ? AS x");
+assertEqual(echo.get({ toString: () => (echo.finalize(), "still") }).x, "still");
+assertEqual(asText([echo.all(1), echo.get(1), echo.run(1), echo.sourceSQL, [...echo.iterate(1)]]),
+    '[[],null,{"changes":0,"lastInsertRowid":0},"",[]]');
+assertThrows(() => db.prepare("SELECT ? AS x").get({ toString: () => db.close() }),
+    "Error: Database is closed or does not exist");
+
+// Statements that scripts have forgotten leave nothing behind: their numbers name nothing any more.
+const other = new DatabaseSync("file:shared?mode=memory&cache=shared", { readOnly: false });
+other.exec("CREATE TABLE t (a)");
+assertEqual(other.prepare("SELECT * FROM t").all().length, 0);
+assertEqual(globalThis.sqlite.Database === Database && Database === DatabaseSync, true);
