@@ -120,6 +120,7 @@ bool LineEditor::wait_for_input() {
         });
         if (hidden) {
             enter_raw_mode();
+            leave_started_line();
             paint();
         }
     }

@@ -75,6 +75,8 @@ private:
     void paint(bool finished = false);
     /// Takes the entry off the screen and puts the terminal back, for others to print.
     void hide();
+    /// Goes to the next line if something was printed that didn't end its own.
+    void leave_started_line();
 
     RunDue run_due_;
     std::vector<std::string> history_;  // the entries that were submitted, the oldest first

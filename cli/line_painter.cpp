@@ -117,4 +117,9 @@ void LineEditor::hide() {
     leave_raw_mode();
 }
 
+void LineEditor::leave_started_line() {
+    // A row of blanks ends in this line only if it begins at its start: a full row is left with the next character.
+    write_all(STDOUT_FILENO, std::string(terminal_size(STDOUT_FILENO).columns, ' ') + "\r");
+}
+
 }

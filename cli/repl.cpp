@@ -20,6 +20,7 @@ Kind kind_of(const Agent& agent, Value value) {
     if (value.is_null()) return Kind::Null;
     if (value.is_boolean()) return Kind::Boolean;
     if (value.is_numeric()) return Kind::Number;
+    if (value.is_symbol()) return Kind::Symbol;
     if (!value.is_object()) return Kind::String;
     if (quor::is_callable(agent, value)) return Kind::Function;
     return value.tag() == quor::Tag::Array ? Kind::Array : Kind::Object;
@@ -70,13 +71,23 @@ public:
 private:
     ReplResult describe(Value value, Gc gc) {
         ReplResult result{.kind = kind_of(agent_, value)};
-        const ThrowOr<quor::String> text = quor::ToString(agent_, value, gc);
+        const ThrowOr<quor::String> text = show(value, result.kind, gc);
         if (text.threw()) {
             agent_.thrown = {};
         } else {
             result.text = quor::to_utf8(agent_, text.take());
         }
         return result;
+    }
+    /// Objects look as inside a list on the console: their texts say nothing of them, but for regular expressions.
+    ThrowOr<quor::String> show(Value value, Kind kind, Gc gc) {
+        const bool is_inspected = kind == Kind::Object || kind == Kind::Array || kind == Kind::Symbol;
+        if (!is_inspected || value.tag() == quor::Tag::RegExp) return quor::ToString(agent_, value, gc);
+        const quor::Scoped shown(agent_, value);
+        const quor::Object console = TRY(runtime_.host.load_exports("quillmere:internal/console", gc));
+        const Value format = TRY(quor::Get(agent_, console, quor::to_key(agent_.heap, "formatInContainer"), gc));
+        const Value text = TRY(quor::Call(agent_, format, quor::undefined, {*shown}, gc));
+        return quor::ToString(agent_, text, gc);
     }
 
     /// Runs the event loop until an entry that awaits has come to its end, or nothing is left that could end it.

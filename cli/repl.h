@@ -29,7 +29,8 @@ struct ReplResult {
         String,
         Array,
         Object,
-        Function
+        Function,
+        Symbol
     };  // a BigInt counts as a number
 
     std::optional<CoreError> error;   // it does not parse, or it threw

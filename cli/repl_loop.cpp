@@ -45,6 +45,7 @@ constexpr ValueLook value_looks[] = {
     {{.color = color::magenta}, "array"},
     {{.color = color::cyan}, "object"},
     {{.color = color::bright_blue}, "function"},
+    {green, "symbol"},
 };
 
 class Repl {

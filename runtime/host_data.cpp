@@ -160,6 +160,14 @@ ModuleIndex HostData::embedded_module(const ScriptSource& source) {
     return module;
 }
 
+ThrowOr<Object> HostData::load_exports(const std::string& specifier, Gc gc) {
+    const ScriptSource* const source = find_builtin_module(extensions, specifier);
+    if (!source) return agent->throw_type_error("There is no embedded module " + specifier);
+    const quor::Scoped module(*agent, embedded_module(*source));
+    TRY(quor::load_link_and_evaluate_module(*agent, *module, gc));
+    return quor::GetModuleNamespace(*agent, *module);
+}
+
 void HostData::forget_failed_modules() {
     const auto failed = [&](const auto& entry) {
         const quor::SourceTextModuleRecord& module = agent->heap[entry.second];

@@ -108,6 +108,8 @@ public:
     void register_module(const std::string& name, quor::ModuleIndex module);
     /// The one module of an embedded source that has a specifier.
     quor::ModuleIndex embedded_module(const ScriptSource& source);
+    /// The exports of an embedded module, which runs when nobody has imported it yet.
+    ThrowOr<quor::Object> load_exports(const std::string& specifier, Gc gc);
     /// Embedded modules that failed, or never ran since another failed, are made anew when they are asked for next.
     void forget_failed_modules();
 

@@ -179,12 +179,13 @@ constexpr Op ops[] = {
 
 }
 
-extern const ScriptSource console_scripts[];
+extern const ScriptSource console_scripts[], console_modules[];
 
 constinit const Extension console_extension{
     .name = "quillmere:console",
     .ops = ops,
     .scripts = console_scripts,
+    .modules = console_modules,
     .init = [](HostData& host) { host.make_state<ConsoleState>(); },
 };
 

@@ -67,7 +67,8 @@ function formatNested(value, seen = undefined) {
     }
 }
 
-const formatInContainer = value => formatNested(value);
+/// A value as it looks inside a list. The REPL shows objects so.
+export const formatInContainer = value => formatNested(value);
 const formatValue = value => typeof value === "string" ? value : formatInContainer(value);
 
 /// %o
@@ -153,7 +154,7 @@ const readNames = names =>
     webidl.createSequenceConverter(webidl.converters.DOMString)(names, "console.table", "Argument 2");
 const isMissing = answer => answer.includes("does not exist");
 
-const console = {
+export const console = {
     log(...args) { print("", formatArgs(args)); },
     debug(...args) { print(cyan, formatArgs(args)); },
     info(...args) { print(blue, formatArgs(args)); },
@@ -216,7 +217,6 @@ const console = {
         console.info(`${(label === undefined ? "" : readLabel(label, "timeStamp")) || "timestamp"}: ${Date.now()}ms`);
     },
 };
-globalThis.console = console;
 
 // --- Dialogues
 
@@ -225,14 +225,14 @@ function ask(question) {
     return ops.internal_read_line();
 }
 
-globalThis.prompt = function prompt(message = "Prompt", defaultValue) {
+export function prompt(message = "Prompt", defaultValue) {
     const hasDefault = defaultValue !== undefined;
     const line = ask(`${String(message)} ${hasDefault ? `[${defaultValue}] ` : ""}`);
     if (hasDefault && (line === null || line === "")) return String(defaultValue);
     return line;
-};
-globalThis.confirm = function confirm(message = "Confirm") {
+}
+export function confirm(message = "Confirm") {
     const line = ask(`${String(message)} [y/N] `);
     return line !== null && ["y", "yes"].includes(line.trim().toLowerCase());
-};
-globalThis.alert = function alert(message = "Alert") { ask(`${String(message)} [Enter] `); };
+}
+export function alert(message = "Alert") { ask(`${String(message)} [Enter] `); }

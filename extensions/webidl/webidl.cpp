@@ -34,12 +34,7 @@ ThrowOr<> builtin(Agent& agent, Text name) {
 /// load(specifier): the exports of an embedded module, which runs when nobody has imported it yet.
 ThrowOr<> load(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Text specifier = TRY(convert_text(agent, arguments[0], gc));
-    HostData& host = host_data(agent);
-    const ScriptSource* const source = find_builtin_module(host.extensions, specifier);
-    if (!source) return agent.throw_type_error("There is no embedded module " + specifier);
-    const quor::Scoped module(agent, host.embedded_module(*source));
-    TRY(quor::load_link_and_evaluate_module(agent, *module, gc));
-    return quor::GetModuleNamespace(agent, *module);
+    return TRY(host_data(agent).load_exports(specifier, gc));
 }
 
 constexpr Op native_ops[] = {

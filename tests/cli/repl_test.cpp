@@ -27,8 +27,10 @@ public:
         if (entry == "throw 1") return {.error = make_error(ErrorKind::RuntimeError, {"1"})};
         if (entry == "Symbol()") return {};
         if (entry == "42n") return {.text = "42", .kind = Kind::Number};
-        if (entry == "later") timer_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(150);
-        if (entry == "undefined" || entry == "later") return {.text = "undefined"};
+        if (entry == "later" || entry == "half")
+            timer_ = std::chrono::steady_clock::now() + std::chrono::milliseconds(150);
+        text_ = entry == "half" ? "half a line" : "tick\n";
+        if (entry == "undefined" || timer_) return {.text = "undefined"};
         std::string text = entry;
         std::ranges::replace(text, '\n', '|');
         return {.text = text, .kind = Kind::String};
@@ -38,14 +40,15 @@ public:
         if (!timer_ || std::chrono::steady_clock::now() < *timer_) return timer_.has_value();
         timer_.reset();
         before_first();
-        write_all(STDOUT_FILENO, "tick\n");
-        errors_.push_back(make_error(ErrorKind::RuntimeError, {"late"}));
+        write_all(STDOUT_FILENO, text_);
+        if (text_ == "tick\n") errors_.push_back(make_error(ErrorKind::RuntimeError, {"late"}));
         return false;
     }
     std::vector<CoreError> take_errors() override { return std::exchange(errors_, {}); }
 
 private:
     std::optional<std::chrono::steady_clock::time_point> timer_;
+    std::string text_;  // that it prints
     std::vector<CoreError> errors_;
 };
 
@@ -224,6 +227,8 @@ TEST(Repl, prints_above_the_entry_what_happens_meanwhile) {
     session.wait_for("tick\nquillmere::cli::runtime_error\n\n  × late\n\n2 > typing");
     EXPECT_EQ(session.screen.cursor().second, 10u);
     session.type(keys({left, left, "!"}), "2 > typi!ng");
-    session.type("\x05\x15\x04", "2 >");
+    session.type("\x05\x15half\r", "3 >");
+    session.wait_for("half a line\n3 >");
+    session.type("\x04", "3 >");
     EXPECT_EQ(session.status(), 0);
 }
