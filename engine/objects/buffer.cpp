@@ -4,6 +4,7 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <cstring>
 
 namespace quor {
 
@@ -16,7 +17,10 @@ BlockPointer BlockPointer::allocate(std::uint64_t length, std::uint64_t maximum,
     return BlockPointer(block);
 }
 
-void BlockPointer::free(Block* block) { std::free(block); }
+void BlockPointer::free(Block* block) {
+    if (block->secret) explicit_bzero(block->data(), block->maximum);
+    std::free(block);
+}
 
 ThrowOr<Object> AllocateArrayBuffer(Agent& agent, std::uint64_t length, std::optional<std::uint64_t> maximum,
                                     bool shared) {

@@ -15,6 +15,7 @@ namespace quor {
 struct alignas(16) Block {
     std::atomic<std::uint32_t> owners{1};
     bool shared = false;
+    bool secret = false;  // to be wiped in the end
     std::uint64_t maximum = 0;
     std::atomic<std::uint64_t> length{0};
     std::byte* data() { return reinterpret_cast<std::byte*>(this + 1); }

@@ -1,6 +1,8 @@
-// Every embedded source parses.
+// Every embedded source parses, and finds the native operations that it means.
 
 #include <gtest/gtest.h>
+
+#include <set>
 
 #include "engine/syntax/parse.h"
 #include "extensions/profile.h"
@@ -20,5 +22,13 @@ TEST(EmbeddedSources, Parse) {
                 }
             }
         }
+    }
+}
+
+TEST(NativeOperations, HaveANameOfTheirOwn) {  // all stand in one object, import.meta.native
+    std::set<std::string_view> names;
+    for (const Extension& extension : reference_profile()) {
+        for (const Op& op : extension.native_ops)
+            EXPECT_TRUE(names.insert(op.name).second) << extension.name << " has a second " << op.name;
     }
 }

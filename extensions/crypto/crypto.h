@@ -1,0 +1,53 @@
+#pragma once
+
+// What the operations of the op object and those of the embedded crypto scripts have in common.
+
+#include "runtime/bytes.h"
+#include "support/crypto.h"
+
+namespace quillmere {
+
+inline crypto::Bytes crypto_bytes(std::span<const std::byte> bytes) {
+    return {reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()};
+}
+
+/// An ArrayBuffer over bytes that are ready: how native code hands bytes to the crypto scripts.
+struct ReadyBuffer {
+    quor::BlockPointer block;
+
+    /// Zeroed bytes, to be filled. They are wiped when the buffer is collected, unless they are no secret.
+    explicit ReadyBuffer(std::size_t size, bool is_secret = true);
+    std::span<std::uint8_t> bytes() const { return {reinterpret_cast<std::uint8_t*>(block->data()), block->length}; }
+};
+ThrowOr<> to_value(Agent& agent, ReadyBuffer buffer);
+
+/// ToString, or none when that throws; what was thrown is dropped.
+struct AnyText : std::optional<std::string> {};
+ThrowOr<AnyText> convert_any_text(Agent& agent, Value value, Gc gc);
+template <>
+struct Parameter<AnyText> : ConvertedParameter<AnyText, convert_any_text> {};
+
+/// subtle.digest: an ArrayBuffer or a Uint8Array, hashed.
+ThrowOr<ReadyBuffer> subtle_digest(Agent& agent, AnyText algorithm, Value data);
+
+/// Runs the operation that the first argument names on the other four (support/crypto.h). Bytes are what `is_bytes`
+/// accepts; everything else is a text.
+using PrimitiveResult = std::variant<ReadyBuffer, bool>;
+ThrowOr<PrimitiveResult> run_primitive(Agent& agent, Arguments arguments, bool (*is_bytes)(Value), Gc gc);
+
+/// Bytes that are made from a password, which may take seconds.
+struct PasswordDerivation {
+    const EVP_MD* hash;
+    Secret password, salt;
+    std::uint32_t rounds;
+    std::uint16_t size;
+
+    ReadyBuffer run() const;
+};
+ThrowOr<PasswordDerivation> check_derivation(Agent& agent, std::string_view hash, std::optional<Secret> password,
+                                             std::optional<Secret> salt, double rounds, double size);
+
+/// import.meta.native of the crypto scripts (natives.cpp).
+extern const Op crypto_natives[16];
+
+}
