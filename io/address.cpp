@@ -64,4 +64,13 @@ Io<std::vector<Address>> resolve(const std::string& host, std::uint16_t port) {
     return addresses;
 }
 
+Async<Io<std::vector<Address>>> find_addresses(IoChannel& channel, std::string host, std::uint16_t port,
+                                               std::uint64_t* number) {
+    if (Address::parse(host, port)) co_return resolve(host, port);
+    const auto work = [host, port] { return resolve(host, port); };
+    auto found = co_await run_on_pool(channel, work, number);
+    if (!found) co_return std::unexpected(system_error(ECANCELED));
+    co_return *std::move(found);
+}
+
 }

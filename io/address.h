@@ -6,6 +6,7 @@
 #include <string>
 #include <vector>
 
+#include "io/async.h"
 #include "io/io_error.h"
 
 namespace quillmere {
@@ -41,5 +42,8 @@ private:
 /// The addresses of a name, or the one that the host is, in the order in which they are to be tried. Asks the system
 /// and may block for long. A name without addresses has an empty list.
 Io<std::vector<Address>> resolve(const std::string& host, std::uint16_t port);
+/// The same in a function that waits. run_kept(*number) ends it with ECANCELED, see run_on_pool().
+Async<Io<std::vector<Address>>> find_addresses(IoChannel& channel, std::string host, std::uint16_t port,
+                                               std::uint64_t* number = nullptr);
 
 }

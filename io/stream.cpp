@@ -37,11 +37,9 @@ Stream::Stream(IoChannel& channel, int descriptor)
 
 Async<Io<>> Stream::connect(std::string host, std::uint16_t port) {
     const auto self = shared_from_this();
-    const auto work = [host, port] { return resolve(host, port); };
-    const auto found = co_await run_on_pool(channel_, work, &lookup_);
-    if (closed_ || !found) co_return canceled();
-    if (!*found) co_return std::unexpected(found->error());
-    co_return co_await connect(**found);
+    const auto addresses = co_await find_addresses(channel_, std::move(host), port, &lookup_);
+    if (!addresses) co_return std::unexpected(addresses.error());
+    co_return co_await connect(*addresses);
 }
 
 Async<Io<>> Stream::connect(std::vector<Address> addresses) {

@@ -51,10 +51,13 @@ auto to_outcome(Io<T> result) -> Outcome<std::conditional_t<std::is_void_v<T>, s
         return *std::move(result);
     }
 }
-/// Settles an op's promise when `work` has ended, in a turn of its own: ops that needn't wait would starve the timers.
+/// Settles an op's promise when `work` has ended, in a turn of its own. Work that needn't wait has none yet; settled at
+/// once, a loop of such ops would starve the timers.
 template <class Result>
 Async<> end_op_after(HostData& host, OpId op, Async<Result> work) {
+    const bool waits = !work.await_ready();
     Result result = co_await std::move(work);
+    if (waits) co_return host.end_op(op, to_outcome(std::move(result)));
     host.loop.channel->post(
         [&host, op, result = std::move(result)]() mutable { host.end_op(op, to_outcome(std::move(result))); });
 }

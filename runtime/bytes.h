@@ -24,6 +24,30 @@ struct Parameter<Bytes> : Parameter<Value> {
     Bytes get(Agent& agent, Arguments arguments, std::uint32_t at) { return bytes_of(agent, arguments[at]); }
 };
 
+/// The bytes of a Uint8Array over memory that isn't shared. For anything else the op throws a TypeError with this
+/// message.
+template <Literal message>
+struct GivenBytes : std::string {};
+template <Literal message>
+struct Parameter<GivenBytes<message>> : Parameter<Value> {
+    bool read(Agent& agent, Arguments arguments, std::uint32_t at, Gc) {
+        const Value given = arguments[at];
+        fits = given.tag() == quor::Tag::Uint8Array && !quor::view(agent, quor::Object(given)).shared;
+        return true;
+    }
+    bool accepts(Agent& agent, ThrowOr<>& answer) {
+        if (!fits) answer = agent.throw_type_error(message.text);
+        return fits;
+    }
+    GivenBytes<message> get(Agent& agent, Arguments arguments, std::uint32_t at) {
+        return {std::string(bytes_of(agent, arguments[at]).text())};
+    }
+    bool fits = false;
+};
+
+/// A result that scripts get as a Uint8Array.
+struct ByteString : std::string {};
+
 /// A string of text that is valid UTF-8 for sure.
 inline ThrowOr<> to_string(Agent& agent, std::string_view text) {
     if (text.size() > quor::max_string_bytes) return agent.throw_allocation_exception();
@@ -33,6 +57,7 @@ inline ThrowOr<> to_string(Agent& agent, std::string_view text) {
 inline ThrowOr<> to_byte_array(Agent& agent, std::string_view bytes) {
     return TRY(quor::from_bytes(agent, std::as_bytes(std::span(bytes))));
 }
+inline ThrowOr<> to_value(Agent& agent, const ByteString& bytes) { return to_byte_array(agent, bytes); }
 
 /// A Uint8Array over bytes that any thread has filled: nothing is copied. The result of an op that has many of them.
 struct ByteArray {

@@ -1,8 +1,145 @@
+// Connections for embedded sources (`import.meta.native`), which build the web's protocols on them:
+//
+//     streamOpen()                          an id, at once
+//     streamConnect(id, host, port, tls)    `tls`: undefined, or {serverName, alpn, caCerts}
+//     streamStartTls(id, tls)
+//     streamAccept(listenerId)              {id, local, remote}; the listener is one of tcp_listen
+//     streamRead(id, most)                  a Uint8Array, empty at the end
+//     streamWrite(id, bytes)
+//     streamCloseWrite(id)                  the peer sees the end; reading goes on
+//     streamClose(id)                       ends whatever waits, a connect too
+//
+// All but the first and the last answer promises, which are rejected with texts.
+
+#include "extensions/net/streams.h"
+
+#include "engine/objects/object.h"
+#include "extensions/net/net_storage.h"
 #include "extensions/profile.h"
+#include "runtime/async_op.h"
+#include "runtime/bytes.h"
 
 namespace quillmere {
 
+// --- {serverName, alpn, caCerts}
+
+struct GivenTls : std::optional<TlsOptions> {};
+
+inline ThrowOr<GivenTls> convert_tls(Agent& agent, Value value, Gc gc) {
+    if (!value.is_object()) return GivenTls{};
+    const quor::Scoped object(agent, quor::Object(value));
+    const auto text = [&](Value given) -> ThrowOr<std::string> { return TRY(convert_text(agent, given, gc)); };
+    const auto member = [&](std::string_view name) {
+        return quor::Get(agent, *object, quor::to_key(agent.heap, name), gc);
+    };
+    const auto list = [&](std::string_view name) -> ThrowOr<std::vector<std::string>> {
+        std::vector<std::string> texts;
+        const Value given = TRY(member(name));
+        if (!given.is_object()) return texts;
+        const quor::Scoped array(agent, quor::Object(given));
+        const double length = TRY(quor::LengthOfArrayLike(agent, *array, gc));
+        for (std::int64_t i = 0; i < length; ++i) {
+            const Value element = TRY(quor::Get(agent, *array, quor::PropertyKey::integer(i), gc));
+            texts.push_back(TRY(text(element)));
+        }
+        return texts;
+    };
+    TlsOptions options;
+    const Value name = TRY(member("serverName"));
+    options.server_name = TRY(text(name));
+    options.alpn = TRY(list("alpn"));
+    options.certificates = TRY(list("caCerts"));
+    return GivenTls{std::move(options)};
+}
+template <>
+struct Parameter<GivenTls> : ConvertedParameter<GivenTls, convert_tls> {};
+
+namespace {
+
+/// The stream of an id; a closed one when there is none.
+std::shared_ptr<Stream> find(Agent& agent, OpenStreams& streams, std::uint32_t id) {
+    if (const auto stream = streams.table.get(id)) return *stream;
+    const auto closed = std::make_shared<Stream>(*host_data(agent).loop.channel);
+    closed->close();
+    return closed;
+}
+
+std::uint32_t stream_open(Agent& agent, OpenStreams& streams) {
+    return streams.table.add(std::make_shared<Stream>(*host_data(agent).loop.channel));
+}
+void stream_close(OpenStreams& streams, U32 id) {
+    if (const auto stream = streams.table.remove(id)) (*stream)->close();
+}
+
+Async<Io<>> connect(std::shared_ptr<Stream> stream, std::string host, std::uint16_t port, GivenTls tls) {
+    const Io<> connected = co_await stream->connect(std::move(host), port);
+    if (!connected) co_return connected;
+    stream->set_nodelay(true);
+    if (!tls) co_return connected;
+    co_return co_await stream->start_tls(*std::move(tls));
+}
+Async<Io<>> stream_connect(Agent& agent, OpenStreams& streams, U32 id, Text host, U32 port, GivenTls tls) {
+    return connect(find(agent, streams, id), std::move(host), static_cast<std::uint16_t>(port), std::move(tls));
+}
+Async<Io<>> stream_start_tls(Agent& agent, OpenStreams& streams, U32 id, GivenTls tls) {
+    return find(agent, streams, id)->start_tls(std::move(tls).value_or(TlsOptions()));
+}
+
+struct Accepted {
+    std::uint32_t id;
+    std::string local, remote;
+};
+ThrowOr<> to_value(Agent& agent, const Accepted& accepted) {
+    const auto key = [&](std::string_view name) { return quor::to_key(agent.heap, name); };
+    return quor::create_object(agent, {{key("id"), Value::integer(accepted.id)},
+                                       {key("local"), quor::make_string(agent, accepted.local)},
+                                       {key("remote"), quor::make_string(agent, accepted.remote)}});
+}
+Async<Io<Accepted>> accept(OpenStreams& streams, std::optional<std::shared_ptr<Listener>> listener) {
+    if (!listener) co_return std::unexpected(system_error(ECANCELED));
+    const auto stream = co_await (*listener)->accept();
+    if (!stream) co_return std::unexpected(stream.error());
+    (*stream)->set_nodelay(true);
+    co_return Accepted{streams.table.add(*stream), (*stream)->local.text(), (*stream)->remote.text()};
+}
+Async<Io<Accepted>> stream_accept(NetStorage& net, OpenStreams& streams, U32 listener) {
+    return accept(streams, net.listeners.get(listener));
+}
+
+Async<Io<ByteString>> read(std::shared_ptr<Stream> stream, std::uint32_t most) {
+    Io<std::string> bytes = co_await stream->read(most);
+    if (!bytes) co_return std::unexpected(std::move(bytes.error()));
+    co_return ByteString{*std::move(bytes)};
+}
+Async<Io<ByteString>> stream_read(Agent& agent, OpenStreams& streams, U32 id, U32 most) {
+    return read(find(agent, streams, id), std::min<std::uint32_t>(most, 1 << 20));
+}
+Async<Io<>> stream_write(Agent& agent, OpenStreams& streams, U32 id, Bytes bytes) {
+    return find(agent, streams, id)->write(std::string(bytes.text()));
+}
+Async<Io<>> stream_close_write(Agent& agent, OpenStreams& streams, U32 id) {
+    return find(agent, streams, id)->close_write();
+}
+
+constexpr Op native_ops[] = {
+    {"streamOpen", op<stream_open>, 0},
+    {"streamConnect", op<stream_connect>, 4},
+    {"streamStartTls", op<stream_start_tls>, 2},
+    {"streamAccept", op<stream_accept>, 1},
+    {"streamRead", op<stream_read>, 2},
+    {"streamWrite", op<stream_write>, 2},
+    {"streamCloseWrite", op<stream_close_write>, 1},
+    {"streamClose", op<stream_close>, 1},
+};
 constexpr std::string_view needs[] = {"quillmere:net"};
-constinit const Extension net_streams_extension{.name = "quillmere:net-streams", .needs = needs};
+
+}
+
+constinit const Extension net_streams_extension{
+    .name = "quillmere:net-streams",
+    .needs = needs,
+    .native_ops = native_ops,
+    .init = [](HostData& host) { host.make_state<OpenStreams>(); },
+};
 
 }

@@ -123,7 +123,7 @@ TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
         for (const text of ['now', 'later']) wait(text).then(record);
         await wait('nothing').catch(record);
         record('last'))"),
-              "first;job;waited now;no text;last;waited later;");
+              "first;job;waited now;waited later;no text;last;");
 }
 
 TEST(AsyncOps, DoNotHoldUpAFailure) {
