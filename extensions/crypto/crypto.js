@@ -58,7 +58,7 @@ const aesGcm = (parameters, key, data, usage) => {
     const additionalData = parameters.additionalData === undefined ? undefined : bufferOf(parameters, "additionalData");
     if (usage === "decrypt" && countBytes(data) < 16)
         refuse("OperationError", "The data is shorter than the AES-GCM tag");
-    return primitive(`aes-gcm-${usage}`, key.bytes, iv, data, additionalData);
+    return primitive(usage === "encrypt" ? "aes-gcm-encrypt" : "aes-gcm-decrypt", key.bytes, iv, data, additionalData);
 };
 
 const encryption = usage => (algorithm, key, data) => {

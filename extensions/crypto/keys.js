@@ -26,7 +26,7 @@ export const primitive = (operation, first, second, third, fourth) => {
 
 // --- CryptoKey
 
-let made;  // the state of the key that is being made
+const token = Symbol("CryptoKey");  // what only this file can construct keys with
 
 /// The state of a key: { type, extractable, algorithm, usages, bytes }; undefined for anything else.
 export let keyOf;
@@ -36,9 +36,8 @@ export class CryptoKey {
     static { keyOf = value => isObject(value) && #state in value ? value.#state : undefined; }
 
     constructor() {
-        if (!made) throw new TypeError("Illegal constructor");
-        this.#state = made;
-        made = undefined;
+        if (arguments[0] !== token) throw new TypeError("Illegal constructor");
+        this.#state = arguments[1];
     }
     get type() { return stateOf(this).type; }
     get extractable() { return stateOf(this).extractable; }
@@ -49,10 +48,9 @@ defineClass(CryptoKey);
 const stateOf = receiver(self => keyOf(self));
 
 /// The bytes are the key's from now on.
-export const makeKey = (type, algorithm, bytes, extractable, usages) => {
-    made = { __proto__: null, type, extractable, algorithm: freeze(algorithm), usages: freeze(usages), bytes };
-    return new CryptoKey();
-};
+export const makeKey = (type, algorithm, bytes, extractable, usages) =>
+    new CryptoKey(
+        token, { __proto__: null, type, extractable, algorithm: freeze(algorithm), usages: freeze(usages), bytes });
 
 const includes = (list, wanted) => {
     for (let i = 0; i < list.length; i++) {
@@ -85,9 +83,10 @@ const pairUsages = { __proto__: null, Ed25519: signing, X25519: agreement, ECDSA
 export const isKeyAlgorithm = name => name in secretUsages || name in pairUsages;
 const isElliptic = name => name === "ECDSA" || name === "ECDH";
 
-export const checkUsages = (usages, ...valid) => {
+export const checkUsages = (usages, valid, more = valid) => {
     for (let i = 0; i < usages.length; i++) {
-        if (!valid.some(list => includes(list, usages[i]))) refuse("SyntaxError", `Unsupported key usage: ${usages[i]}`);
+        if (!includes(valid, usages[i]) && !includes(more, usages[i]))
+            refuse("SyntaxError", `Unsupported key usage: ${usages[i]}`);
     }
 };
 const needUsages = usages => {

@@ -173,8 +173,9 @@ ReadyBuffer derive_key_bytes(Text hash, Bytes secret, Bytes salt, Bytes info, U3
 }
 
 /// randomSecret(size)
-ReadyBuffer random_secret(U32 size) {
-    ReadyBuffer result(size);
+ReadyBuffer random_secret(Agent& agent, Real size) {
+    agent.heap.demand(static_cast<std::uint64_t>(std::min(size.value, 0x1p53)));
+    ReadyBuffer result(static_cast<std::size_t>(size));
     fill_random(std::as_writable_bytes(result.bytes()));
     return result;
 }

@@ -17,7 +17,7 @@ const names = `
     ReadableStreamDefaultController ReadableStreamDefaultReader TextDecoder TextDecoderStream TextEncoder TextEncoderStream
     TransformStream TransformStreamDefaultController URL URLPattern URLSearchParams WritableStream
     WritableStreamDefaultController WritableStreamDefaultWriter alert clientInformation confirm console navigator performance
-    prompt queueMicrotask structuredClone`.trim().split(/\s+/);
+    prompt queueMicrotask structuredClone CryptoKey crypto`.trim().split(/\s+/);
 
 for (const name of names) {
     if (!(name in globalThis)) continue;

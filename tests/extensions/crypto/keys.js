@@ -38,9 +38,10 @@ Object.prototype.usages = ["sign"];
 const attempt = await subtle.sign("HMAC", key, new Uint8Array(1)).catch(String);
 delete Object.prototype.usages;
 assertEqual(attempt, "InvalidAccessError: The key does not allow sign");
+assertEqual(await generate(["decrypt"]).catch(String), "SyntaxError: Unsupported key usage: decrypt");
 const password = await subtle.importKey("raw", new Uint8Array(3), "PBKDF2", false, ["deriveKey"]);
-const derived = await subtle.deriveKey(
-    { name: "PBKDF2", hash: "SHA-256", salt: new Uint8Array(8), iterations: 1 }, password, { name: "AES-GCM", length: 256 }, false, ["encrypt"]);
+const pbkdf2 = { name: "PBKDF2", hash: "SHA-256", salt: new Uint8Array(8), iterations: 1 };
+const derived = await subtle.deriveKey(pbkdf2, password, { name: "AES-GCM", length: 256 }, false, ["encrypt"]);
 await subtle.encrypt({ name: "AES-GCM", iv: new Uint8Array(12) }, derived, new Uint8Array(1));
 assertText(seen, "");
 
