@@ -105,22 +105,34 @@ void normalize_public(Operands& in) {
 
 // --- Key formats. DER has one way to write a thing, so most of a document is known beforehand.
 
-#define EC_PUBLIC_KEY 0x06, 0x07, 0x2A, 0x86, 0x48, 0xCE, 0x3D, 0x02, 0x01
-#define PRIME256V1 0x06, 0x08, 0x2A, 0x86, 0x48, 0xCE, 0x3D, 0x03, 0x01, 0x07
-constexpr std::uint8_t algorithm[] = {EC_PUBLIC_KEY, PRIME256V1}, curve_name[] = {PRIME256V1};
+template <std::size_t... sizes>
+consteval auto join(const std::array<std::uint8_t, sizes>&... parts) {
+    std::array<std::uint8_t, (sizes + ...)> joined{};
+    auto place = joined.begin();
+    ((place = std::ranges::copy(parts, place).out), ...);
+    return joined;
+}
+template <std::size_t size>
+consteval auto der(const int (&bytes)[size]) {
+    std::array<std::uint8_t, size> document{};
+    std::ranges::copy(bytes, document.begin());
+    return document;
+}
 
-/// RFC 5480: what stands before the point.
-constexpr std::uint8_t spki_start[] = {0x30, 0x59, 0x30, 0x13, EC_PUBLIC_KEY, PRIME256V1, 0x03, 0x42, 0x00};
-constexpr std::uint8_t compressed_spki_start[] = {0x30, 0x39, 0x30, 0x13, EC_PUBLIC_KEY, PRIME256V1, 0x03, 0x22, 0x00};
+constexpr auto curve_name = der({0x06, 0x08, 0x2A, 0x86, 0x48, 0xCE, 0x3D, 0x03, 0x01, 0x07});
+constexpr auto algorithm = join(der({0x06, 0x07, 0x2A, 0x86, 0x48, 0xCE, 0x3D, 0x02, 0x01}), curve_name);
+/// RFC 5480: what stands before a point, and before a compressed one.
+constexpr auto spki_start = join(der({0x30, 0x59, 0x30, 0x13}), algorithm, der({0x03, 0x42, 0x00}));
+constexpr auto compressed_spki_start = join(der({0x30, 0x39, 0x30, 0x13}), algorithm, der({0x03, 0x22, 0x00}));
 /// RFC 5958 and 5915: what stands before the private key, and between it and the point.
-constexpr std::uint8_t pkcs8_start[] = {0x30, 0x81, 0x87, 0x02, 0x01, 0x00, 0x30, 0x13, EC_PUBLIC_KEY, PRIME256V1,
-                                        0x04, 0x6D, 0x30, 0x6B, 0x02, 0x01, 0x01, 0x04, 0x20};
-constexpr std::uint8_t pkcs8_middle[] = {0xA1, 0x44, 0x03, 0x42, 0x00};
+constexpr auto pkcs8_start = join(der({0x30, 0x81, 0x87, 0x02, 0x01, 0x00, 0x30, 0x13}), algorithm,
+                                  der({0x04, 0x6D, 0x30, 0x6B, 0x02, 0x01, 0x01, 0x04, 0x20}));
+constexpr auto pkcs8_middle = der({0xA1, 0x44, 0x03, 0x42, 0x00});
 
 void spki_encode(Operands& in) {
     const Point point = public_key(in, 1);
     if (in.failed()) return;
-    std::uint8_t* const place = in.result(sizeof spki_start + point_size);
+    std::uint8_t* const place = in.result(spki_start.size() + point_size);
     write_point(point, std::ranges::copy(spki_start, place).out);
 }
 void spki_decode(Operands& in) {
@@ -137,7 +149,7 @@ void spki_decode(Operands& in) {
 void pkcs8_encode(Operands& in) {
     const PrivateKey key = private_key(in, 1);
     if (in.failed()) return;
-    std::uint8_t* place = in.secret(sizeof pkcs8_start + number_size + sizeof pkcs8_middle + point_size);
+    std::uint8_t* place = in.secret(pkcs8_start.size() + number_size + pkcs8_middle.size() + point_size);
     place = std::ranges::copy(pkcs8_start, place).out;
     place = std::ranges::copy(key.bytes, place).out;
     write_point(multiply(key.scalar), std::ranges::copy(pkcs8_middle, place).out);
@@ -214,7 +226,7 @@ void pkcs8_decode(Operands& in) {
 // --- ECDSA (FIPS 186-4)
 
 /// RFC 6979, 3.2: the secret number of a signature, made from the key and the digest by HMAC-SHA-256.
-Number make_nonce(Bytes private_key, Bytes digest) {
+Number make_nonce(Bytes scalar, Bytes digest) {
     const EVP_MD* const sha256 = find_hash("SHA-256");
     Number message = to_number(digest.first(std::min(digest.size(), number_size)));
     if (BN_cmp(message.get(), order()) >= 0) QUOR_CHECK(BN_sub(message.get(), message.get(), order()));
@@ -224,7 +236,7 @@ Number make_nonce(Bytes private_key, Bytes digest) {
     SecretArray<number_size> key;
     const Bytes value = std::span(input).first(number_size);
     std::ranges::fill(std::span(input).first(number_size), 1);
-    std::ranges::copy(private_key, input.begin() + number_size + 1);
+    std::ranges::copy(scalar, input.begin() + number_size + 1);
     write_number(message.get(), input.data() + 2 * number_size + 1);
     const auto next_value = [&] { hmac(sha256, key, value, input.data()); };
     const auto next_key = [&](std::uint8_t step, std::size_t size) {

@@ -1,8 +1,7 @@
 // The crypto operations of the op object. They exchange texts, and name algorithms and keys by texts. The keys that
 // they make stay here, behind numbers; those of crypto.subtle are objects that hold their bytes (keys.js).
 
-#include "extensions/crypto/crypto.h"
-
+#include "extensions/crypto/common.h"
 #include "extensions/profile.h"
 #include "runtime/host_data.h"
 #include "support/base64.h"
@@ -30,24 +29,8 @@ struct KeyStore {
 
 // --- Arguments and results
 
-quor::Threw fail(Agent& agent, std::string_view message) { return agent.throw_error(quor::ErrorType::Error, message); }
-
 std::string to_base64(crypto::Bytes bytes) {
     return base64_encode({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-}
-
-constexpr std::string_view algorithms[] = {"SHA-1",   "SHA-256", "SHA-384", "SHA-512",
-                                           "AES-GCM", "AES-CBC", "AES-CTR", "HMAC"};
-/// The name if it is known, else "".
-std::string_view known_algorithm(const AnyText& name) {
-    const auto found = std::ranges::find(algorithms, name.value_or(""));
-    return found == std::end(algorithms) ? std::string_view() : *found;
-}
-
-/// The bytes of an ArrayBuffer or a Uint8Array; none for anything else.
-std::optional<crypto::Bytes> data_of(Agent& agent, Value value) {
-    if (value.tag() != quor::Tag::ArrayBuffer && value.tag() != quor::Tag::Uint8Array) return {};
-    return crypto_bytes(bytes_of(agent, value));
 }
 
 /// The text that names a key: {"keyId":1}, whatever else it holds.
@@ -69,9 +52,9 @@ const StoredKey* find_key(const KeyStore& store, std::optional<std::uint64_t> id
 ThrowOr<const StoredKey*> need_key(Agent& agent, const KeyStore& store, const AnyText& handle,
                                    std::string_view otherwise) {
     const std::optional<std::uint64_t> id = key_id(handle);
-    if (!id) return fail(agent, otherwise);
+    if (!id) return fail_crypto(agent, otherwise);
     const StoredKey* const key = find_key(store, id);
-    if (!key) return fail(agent, "Key not found");
+    if (!key) return fail_crypto(agent, "Key not found");
     return key;
 }
 
@@ -84,7 +67,7 @@ std::string internal_crypto_get_random_values() {
 }
 
 ThrowOr<std::string> internal_subtle_digest(Agent& agent, AnyText algorithm, Value data) {
-    return to_base64(TRY(subtle_digest(agent, std::move(algorithm), data)).bytes());
+    return to_base64(TRY(digest_data(agent, std::move(algorithm), data)).bytes());
 }
 
 // --- Keys
@@ -142,31 +125,31 @@ ThrowOr<std::string> internal_subtle_generate_key(Agent& agent, KeyStore& store,
         return R"({"type":"keypair","algorithm":")" + name + R"(","extractable":)" + flag +
                std::string(algorithm.members) + "}";
     }
-    if (name == "HKDF" || name == "PBKDF2") return fail(agent, "Key derivation algorithms cannot generate keys");
-    return fail(agent, "Unsupported key generation algorithm");
+    if (name == "HKDF" || name == "PBKDF2") return fail_crypto(agent, "Key derivation algorithms cannot generate keys");
+    return fail_crypto(agent, "Unsupported key generation algorithm");
 }
 
 ThrowOr<std::string> internal_subtle_import_key(Agent& agent, KeyStore& store, AnyText format, Value key_data,
                                                 AnyText algorithm_name, Value extractable) {
-    if (!format) return fail(agent, "Invalid key format");
+    if (!format) return fail_crypto(agent, "Invalid key format");
     const std::string_view algorithm = known_algorithm(algorithm_name);
-    if (algorithm.empty()) return fail(agent, "Unsupported algorithm");
-    if (format != "raw") return fail(agent, "Unsupported key format");
-    const auto bytes = data_of(agent, key_data);
-    if (!bytes) return fail(agent, "Invalid key data");
+    if (algorithm.empty()) return fail_crypto(agent, "Unsupported algorithm");
+    if (format != "raw") return fail_crypto(agent, "Unsupported key format");
+    if (!is_data(key_data)) return fail_crypto(agent, "Invalid key data");
+    const crypto::Bytes bytes = crypto_bytes(bytes_of(agent, key_data));
     const bool is_extractable = extractable != quor::boolean(false);
-    const std::size_t id = store.add({algorithm, {bytes->begin(), bytes->end()}, is_extractable});
+    const std::size_t id = store.add({algorithm, {bytes.begin(), bytes.end()}, is_extractable});
     return R"({"algorithm":"imported","extractable":)" + std::string(is_extractable ? "true" : "false") +
            R"(,"keyId":)" + std::to_string(id) + R"(,"type":"secret"})";
 }
 
 ThrowOr<std::string> internal_subtle_export_key(Agent& agent, KeyStore& store, AnyText format, AnyText handle) {
-    if (!format) return fail(agent, "Invalid key format");
+    if (!format) return fail_crypto(agent, "Invalid key format");
     const StoredKey& key = *TRY(need_key(agent, store, handle, "Invalid key object"));
-    if (!key.is_extractable) return fail(agent, "Key is not extractable");
+    if (!key.is_extractable) return fail_crypto(agent, "Key is not extractable");
     if (format == "raw") return to_base64(key.bytes);
-    if (format != "jwk") return fail(agent, "Unsupported export format");
-    if (key.algorithm != "HMAC") return fail(agent, "JWK export not supported for this algorithm");
+    if (format != "jwk") return fail_crypto(agent, "Unsupported export format");
+    if (key.algorithm != "HMAC") return fail_crypto(agent, "JWK export not supported for this algorithm");
     const std::string_view bytes(reinterpret_cast<const char*>(key.bytes.data()), key.bytes.size());
     return R"({"alg":"HS256","ext":true,"k":")" + base64_encode(bytes, Base64::Url) + R"(","kty":"oct","use":"sig"})";
 }
@@ -177,15 +160,17 @@ struct Encryption {
     std::string_view algorithm;
     const StoredKey* key;
     crypto::Bytes data;
+    Secret copy;  // of shared data
 };
 ThrowOr<Encryption> read_encryption(Agent& agent, const KeyStore& store, const AnyText& name, const AnyText& handle,
                                     Value data) {
     const std::string_view algorithm = known_algorithm(name);
-    if (algorithm.empty()) return fail(agent, "Invalid algorithm parameter");
+    if (algorithm.empty()) return fail_crypto(agent, "Invalid algorithm parameter");
     const StoredKey* const key = TRY(need_key(agent, store, handle, "Invalid key parameter"));
-    const auto bytes = data_of(agent, data);
-    if (!bytes) return fail(agent, "Invalid data parameter");
-    return Encryption{algorithm, key, *bytes};
+    if (!is_data(data)) return fail_crypto(agent, "Invalid data parameter");
+    Encryption encryption{algorithm, key, {}, {}};
+    encryption.data = stable_bytes(agent, data, encryption.copy);
+    return encryption;
 }
 bool can_encrypt(const Encryption& encryption) {
     return encryption.algorithm == "AES-GCM" && encryption.key->bytes.size() == 32;
@@ -194,7 +179,7 @@ bool can_encrypt(const Encryption& encryption) {
 ThrowOr<std::string> internal_subtle_encrypt(Agent& agent, KeyStore& store, AnyText algorithm, AnyText handle,
                                              Value data) {
     const Encryption encryption = TRY(read_encryption(agent, store, algorithm, handle, data));
-    if (!can_encrypt(encryption)) return fail(agent, "Encryption failed");
+    if (!can_encrypt(encryption)) return fail_crypto(agent, "Encryption failed");
     Secret result(crypto::gcm_iv_size + encryption.data.size() + crypto::gcm_tag_size);
     const std::span iv = std::span(result).first(crypto::gcm_iv_size);
     fill_random(std::as_writable_bytes(iv));
@@ -205,38 +190,36 @@ ThrowOr<std::string> internal_subtle_decrypt(Agent& agent, KeyStore& store, AnyT
                                              Value data) {
     const Encryption encryption = TRY(read_encryption(agent, store, algorithm, handle, data));
     constexpr std::size_t least = crypto::gcm_iv_size + crypto::gcm_tag_size;
-    if (!can_encrypt(encryption) || encryption.data.size() < least) return fail(agent, "Decryption failed");
+    if (!can_encrypt(encryption) || encryption.data.size() < least) return fail_crypto(agent, "Decryption failed");
     Secret result(encryption.data.size() - least);
     const crypto::Bytes iv = encryption.data.first(crypto::gcm_iv_size);
     if (!crypto::gcm_open({encryption.key->bytes, iv, {}}, encryption.data.subspan(iv.size()), result.data()))
-        return fail(agent, "Decryption failed");
+        return fail_crypto(agent, "Decryption failed");
     return to_base64(result);
 }
 
 // --- HMAC-SHA-256. These two never throw.
 
 using Tag = std::array<std::uint8_t, 32>;
-Tag make_tag(const StoredKey& key, crypto::Bytes data) {
+Tag make_tag(Agent& agent, const StoredKey& key, Value data) {
     Tag tag;
-    crypto::hmac(crypto::find_hash("SHA-256"), key.bytes, data, tag.data());
+    crypto::hmac(crypto::find_hash("SHA-256"), key.bytes, crypto_bytes(bytes_of(agent, data)), tag.data());
     return tag;
 }
 
 std::string internal_subtle_sign(Agent& agent, KeyStore& store, AnyText name, AnyText handle, Value data) {
     const std::string_view algorithm = known_algorithm(name);
     if (algorithm.empty()) return "error_unsupported_algorithm";
-    const auto bytes = data_of(agent, data);
-    if (!bytes) return "error_invalid_data";
+    if (!is_data(data)) return "error_invalid_data";
     if (algorithm != "HMAC") return "error_algorithm_not_implemented";
     const StoredKey* const key = find_key(store, key_id(handle));
-    return key ? to_base64(make_tag(*key, *bytes)) : "error_invalid_key";
+    return key ? to_base64(make_tag(agent, *key, data)) : "error_invalid_key";
 }
 bool internal_subtle_verify(Agent& agent, KeyStore& store, AnyText algorithm, AnyText handle, Value signature,
                             Value data) {
-    const auto bytes = data_of(agent, data), given = data_of(agent, signature);
     const StoredKey* const key = find_key(store, key_id(handle));
-    if (known_algorithm(algorithm) != "HMAC" || !bytes || !given || !key) return false;
-    return crypto::is_same(make_tag(*key, *bytes), *given);
+    if (known_algorithm(algorithm) != "HMAC" || !is_data(data) || !is_data(signature) || !key) return false;
+    return crypto::is_same(make_tag(agent, *key, data), crypto_bytes(bytes_of(agent, signature)));
 }
 
 // --- Others
@@ -279,13 +262,13 @@ ThrowOr<> internal_subtle_raw(Agent& agent, Value, Arguments arguments, Gc gc) {
 }
 ThrowOr<> internal_subtle_raw_bytes(Agent& agent, Value, Arguments arguments, Gc gc) {
     PrimitiveResult result = TRY(run_primitive(agent, arguments, is_uint8_array, gc));
-    if (std::holds_alternative<bool>(result)) return fail(agent, "internal error: op result isn't bytes");
+    if (std::holds_alternative<bool>(result)) return fail_crypto(agent, "internal error: op result isn't bytes");
     return to_value(agent, ByteArray{std::move(std::get<ReadyBuffer>(result).block)});
 }
 
 template <Literal text>
 ThrowOr<> throws(Agent& agent, Value, Arguments, Gc) {
-    return fail(agent, text.text);
+    return fail_crypto(agent, text.text);
 }
 template <Literal text>
 ThrowOr<> answers(Agent& agent, Value, Arguments, Gc) {

@@ -10,8 +10,8 @@ import {
 export { CryptoKey };
 
 const {
-    countBytes, deriveKeyBytes, derivePassword, fillIntegers, fromBase64Url, leadingBits, randomUUID, sameBytes, secretOf,
-    subtleDigest,
+    countBytes, deriveKeyBytes, derivePassword, digestData, fillIntegers, fromBase64Url, leadingBits, randomUUID, sameBytes,
+    secretOf,
 } = import.meta.native;
 const { internal_subtle_generateKey } = __quillmere__;
 const { BufferSource, boolean, object, "unsigned long": unsignedLong } = webidl.converters;
@@ -210,7 +210,7 @@ const notYet = name => () => { throw new Error(`${name} not yet implemented`); }
 
 /// Name, how many arguments are required, how each is converted, and what then happens to them.
 const operations = [
-    ["digest", 2, [algorithm, BufferSource], (algorithm, data) => subtleDigest(normalize(algorithm).name, data)],
+    ["digest", 2, [algorithm, BufferSource], (algorithm, data) => digestData(normalize(algorithm).name, data)],
     ["generateKey", 3, [algorithm, boolean, usages], generateAnyKey],
     ["importKey", 5, [format, keyData, algorithm, boolean, usages], importAnyKey],
     ["exportKey", 2, [format, key], exportAnyKey],

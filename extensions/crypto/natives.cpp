@@ -1,115 +1,12 @@
 // What the embedded crypto scripts call. Key bytes go nowhere else: scripts may have replaced the methods of texts and
 // buffers, and must neither see a secret nor grant a right.
 
-#include "extensions/crypto/crypto.h"
+#include "extensions/crypto/common.h"
 #include "runtime/async_op.h"
 #include "support/base64.h"
 #include "support/random.h"
 
 namespace quillmere {
-
-ReadyBuffer::ReadyBuffer(std::size_t size, bool is_secret) : block(ByteArray::allocate(size).block) {
-    block->secret = is_secret;
-}
-ThrowOr<> to_value(Agent& agent, ReadyBuffer buffer) {
-    if (!agent.heap.has_room(buffer.block->length)) return agent.throw_out_of_memory();
-    return quor::create_buffer(agent, std::move(buffer.block), false);
-}
-
-ThrowOr<AnyText> convert_any_text(Agent& agent, Value value, Gc gc) {
-    ThrowOr<Text> text = convert_text(agent, value, gc);
-    if (!text.threw()) return AnyText{text.take()};
-    agent.thrown = {};
-    return AnyText();
-}
-
-namespace {
-
-/// The operands of a primitive: texts, and views on bytes.
-class GivenOperands {
-public:
-    /// Texts come first, since converting them may run script, which may detach a buffer.
-    ThrowOr<void> read(Agent& agent, Arguments arguments, bool (*is_bytes)(Value), Gc gc) {
-        for (std::uint32_t at = 0; at < 5; ++at) {
-            if (arguments[at].is_undefined() || is_bytes(arguments[at])) continue;
-            texts_[at] = TRY(convert_any_text(agent, arguments[at], gc)).value_or("");
-        }
-        if (is_bytes(arguments[0])) texts_[0] = base64_encode(bytes_of(agent, arguments[0]).text());
-        for (std::uint32_t at = 1; at < 5; ++at) {
-            operands[at - 1] = std::string_view(texts_[at]);
-            if (is_bytes(arguments[at])) operands[at - 1] = bytes(agent, arguments[at], copies_[at - 1]);
-        }
-        return {};
-    }
-
-    std::string_view name() const { return texts_[0]; }
-    std::array<crypto::Operands::Operand, 4> operands;
-
-private:
-    /// Other threads may write to shared memory at any time, so that is copied.
-    static crypto::Bytes bytes(Agent& agent, Value value, Secret& copy) {
-        const crypto::Bytes bytes = crypto_bytes(bytes_of(agent, value));
-        const Value buffer = value.tag() == quor::Tag::ArrayBuffer || value.tag() == quor::Tag::SharedArrayBuffer
-                                 ? value
-                                 : quor::viewed_buffer(agent.heap, quor::Object(value));
-        if (buffer.tag() != quor::Tag::SharedArrayBuffer) return bytes;
-        copy.assign(bytes.begin(), bytes.end());
-        return copy;
-    }
-
-    std::array<std::string, 5> texts_;
-    std::array<Secret, 4> copies_;
-};
-
-}
-
-ThrowOr<PrimitiveResult> run_primitive(Agent& agent, Arguments arguments, bool (*is_bytes)(Value), Gc gc) {
-    GivenOperands given;
-    TRY(given.read(agent, arguments, is_bytes, gc));
-    std::optional<ReadyBuffer> result;
-    crypto::Operands operands(given.operands, [&](std::size_t size, bool is_secret) {
-        return result.emplace(size, is_secret).bytes().data();
-    });
-    crypto::run_operation(given.name(), operands);
-    if (operands.failed()) return agent.throw_error(quor::ErrorType::Error, operands.error());
-    if (operands.verdict) return PrimitiveResult(*operands.verdict);
-    return PrimitiveResult(*std::move(result));
-}
-
-ThrowOr<ReadyBuffer> subtle_digest(Agent& agent, AnyText algorithm, Value data) {
-    constexpr std::string_view known_otherwise[] = {"AES-GCM", "AES-CBC", "AES-CTR", "HMAC"};
-    const auto fail = [&](std::string_view text) { return agent.throw_error(quor::ErrorType::Error, text); };
-    const std::string name = algorithm.value_or("");
-    const EVP_MD* const hash = crypto::find_hash(name);
-    if (!hash && !std::ranges::count(known_otherwise, name)) return fail("Invalid algorithm");
-    if (data.tag() != quor::Tag::ArrayBuffer && data.tag() != quor::Tag::Uint8Array)
-        return fail("Failed to extract data");
-    if (!hash) return fail("Unsupported digest algorithm");
-    ReadyBuffer result(crypto::digest_size(hash), false);
-    crypto::digest(hash, crypto_bytes(bytes_of(agent, data)), result.bytes().data());
-    return result;
-}
-
-ThrowOr<PasswordDerivation> check_derivation(Agent& agent, std::string_view hash_name, std::optional<Secret> password,
-                                             std::optional<Secret> salt, double rounds, double size) {
-    const auto fail = [&](std::string_view text) { return agent.throw_error(quor::ErrorType::Error, text); };
-    const EVP_MD* const hash = crypto::find_hash(hash_name);
-    if (!hash) return fail("PBKDF2 hash must be SHA-1, SHA-256, SHA-384 or SHA-512");
-    if (!password || !salt) return fail("PBKDF2 password and salt must be base64");
-    if (!(rounds >= 1 && std::isfinite(rounds) && size >= 1 && size < 1025))
-        return fail("PBKDF2 iterations must be >= 1 and length must be 1..=1024 bytes");
-    constexpr double most_rounds = 4294967295;
-    return PasswordDerivation{hash, *std::move(password), *std::move(salt),
-                              static_cast<std::uint32_t>(std::min(rounds, most_rounds)),
-                              static_cast<std::uint16_t>(size)};
-}
-ReadyBuffer PasswordDerivation::run() const {
-    ReadyBuffer result(size);
-    crypto::derive(
-        {.method = crypto::Derivation::Pbkdf2, .hash = hash, .secret = password, .salt = salt, .rounds = rounds},
-        result.bytes());
-    return result;
-}
 
 namespace {
 
@@ -234,7 +131,7 @@ constinit const Op crypto_natives[] = {
     {"fillRandom", op<fill_random_view>, 1},
     {"fillIntegers", op<fill_integers>, 1},
     {"randomUUID", op<random_uuid>, 0},
-    {"subtleDigest", op<subtle_digest>, 2},
+    {"digestData", op<digest_data>, 2},
     {"runPrimitive", run_native_primitive, 5},
     {"derivePassword", op<derive_password>, 5},
     {"deriveKeyBytes", op<derive_key_bytes>, 5},

@@ -1,17 +1,41 @@
 #pragma once
 
-// What the operations of the op object and those of the embedded crypto scripts have in common.
+// What the operations of the op object (crypto.cpp) and those of the embedded crypto scripts (natives.cpp) share.
 
 #include "runtime/bytes.h"
 #include "support/crypto.h"
 
 namespace quillmere {
 
+inline quor::Threw fail_crypto(Agent& agent, std::string_view message) {
+    return agent.throw_error(quor::ErrorType::Error, message);
+}
+
+// --- Arguments
+
+/// ToString, or none when that throws; what was thrown is dropped.
+struct AnyText : std::optional<std::string> {};
+ThrowOr<AnyText> convert_any_text(Agent& agent, Value value, Gc gc);
+template <>
+struct Parameter<AnyText> : ConvertedParameter<AnyText, convert_any_text> {};
+
+/// The name of an algorithm if it is known, in capitals; else "".
+std::string_view known_algorithm(const AnyText& name);
+
 inline crypto::Bytes crypto_bytes(std::span<const std::byte> bytes) {
     return {reinterpret_cast<const std::uint8_t*>(bytes.data()), bytes.size()};
 }
+/// The bytes of a buffer or view. Other threads may write to shared memory at any time, so that is copied.
+crypto::Bytes stable_bytes(Agent& agent, Value value, Secret& copy);
 
-/// An ArrayBuffer over bytes that are ready: how native code hands bytes to the crypto scripts.
+/// Whether a value counts as data: an ArrayBuffer or a Uint8Array.
+inline bool is_data(Value value) {
+    return value.tag() == quor::Tag::ArrayBuffer || value.tag() == quor::Tag::Uint8Array;
+}
+
+// --- Results
+
+/// An ArrayBuffer over bytes that are ready.
 struct ReadyBuffer {
     quor::BlockPointer block;
 
@@ -21,14 +45,9 @@ struct ReadyBuffer {
 };
 ThrowOr<> to_value(Agent& agent, ReadyBuffer buffer);
 
-/// ToString, or none when that throws; what was thrown is dropped.
-struct AnyText : std::optional<std::string> {};
-ThrowOr<AnyText> convert_any_text(Agent& agent, Value value, Gc gc);
-template <>
-struct Parameter<AnyText> : ConvertedParameter<AnyText, convert_any_text> {};
+// --- Operations
 
-/// subtle.digest: an ArrayBuffer or a Uint8Array, hashed.
-ThrowOr<ReadyBuffer> subtle_digest(Agent& agent, AnyText algorithm, Value data);
+ThrowOr<ReadyBuffer> digest_data(Agent& agent, AnyText algorithm, Value data);
 
 /// Runs the operation that the first argument names on the other four (support/crypto.h). Bytes are what `is_bytes`
 /// accepts; everything else is a text.
@@ -47,7 +66,7 @@ struct PasswordDerivation {
 ThrowOr<PasswordDerivation> check_derivation(Agent& agent, std::string_view hash, std::optional<Secret> password,
                                              std::optional<Secret> salt, double rounds, double size);
 
-/// import.meta.native of the crypto scripts (natives.cpp).
+/// import.meta.native of the crypto scripts.
 extern const Op crypto_natives[16];
 
 }
