@@ -22,6 +22,8 @@ public:
     /// Whether it is one: what opens a file answers -1 otherwise.
     explicit operator bool() const { return number_ >= 0; }
     int number() const { return number_; }
+    /// Somebody else closes it.
+    int release() { return std::exchange(number_, -1); }
 
 private:
     int number_ = -1;

@@ -1,0 +1,181 @@
+#include "io/spawn.h"
+
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/syscall.h>
+#include <sys/wait.h>
+
+#include <algorithm>
+#include <asio/buffer.hpp>
+#include <asio/posix/stream_descriptor.hpp>
+#include <csignal>
+#include <cstring>
+#include <system_error>
+#include <thread>
+
+namespace quillmere {
+
+namespace {
+
+struct SpawnSettings {
+    SpawnSettings() {
+        posix_spawn_file_actions_init(&actions);
+        posix_spawnattr_init(&attributes);
+        // What this process ignores or holds back is no business of its children.
+        sigset_t signals;
+        sigemptyset(&signals);
+        posix_spawnattr_setsigmask(&attributes, &signals);
+        for (const int signal : {SIGPIPE, SIGXFSZ}) sigaddset(&signals, signal);
+        posix_spawnattr_setsigdefault(&attributes, &signals);
+        posix_spawnattr_setflags(&attributes, POSIX_SPAWN_SETSIGMASK | POSIX_SPAWN_SETSIGDEF);
+    }
+    SpawnSettings(const SpawnSettings&) = delete;
+    ~SpawnSettings() {
+        posix_spawn_file_actions_destroy(&actions);
+        posix_spawnattr_destroy(&attributes);
+    }
+    posix_spawn_file_actions_t actions;
+    posix_spawnattr_t attributes;
+};
+
+/// For the system: texts one after the other, and a null behind them.
+std::vector<char*> pointers(const std::vector<std::string>& texts) {
+    std::vector<char*> pointers;
+    for (const std::string& text : texts) pointers.push_back(const_cast<char*>(text.c_str()));
+    pointers.push_back(nullptr);
+    return pointers;
+}
+
+std::vector<std::string> environment_of(const ProgramCall& call) {
+    std::vector<std::string> all;
+    for (char** each = environ; !call.clear_environment && each && *each; ++each) all.emplace_back(*each);
+    for (const auto& [name, value] : call.variables) {
+        std::erase_if(all, [&](const std::string& each) { return each.starts_with(name) && each[name.size()] == '='; });
+        all.push_back(name + "=" + value);
+    }
+    return all;
+}
+
+/// Whether the system would take all of it as it is given.
+bool is_sound(const ProgramCall& call) {
+    const auto has_nul = [](const std::string& text) { return text.contains('\0'); };
+    constexpr std::uint32_t unchanged = -1;  // as the system understands this number
+    return call.user != unchanged && call.group != unchanged && !has_nul(call.program) && !has_nul(call.folder) &&
+           std::ranges::none_of(call.arguments, has_nul) &&
+           std::ranges::none_of(call.variables, [&](const auto& variable) {
+               const auto& [name, value] = variable;
+               return name.empty() || name.contains('=') || has_nul(name) || has_nul(value);
+           });
+}
+
+/// Takes the rights of another user and group, for this thread and what it starts. The C library's functions would
+/// change those of all threads.
+int change_user(const ProgramCall& call) {
+    const bool drops_groups = call.user && geteuid() == 0;
+    if ((drops_groups && syscall(SYS_setgroups, 0, nullptr) != 0) ||
+        (call.group && syscall(SYS_setresgid, *call.group, *call.group, *call.group) != 0) ||
+        (call.user && syscall(SYS_setresuid, *call.user, *call.user, *call.user) != 0))
+        return errno;
+    return 0;
+}
+
+}
+
+Io<Child> start_program(const ProgramCall& call) {
+    if (!is_sound(call)) return std::unexpected(system_error(EINVAL));
+    SpawnSettings settings;
+    Child child;
+    std::array<Descriptor, 3> theirs;
+    for (int stream = 0; stream < 3; ++stream) {
+        if (call.streams[stream] == ChildStream::Null) {
+            posix_spawn_file_actions_addopen(&settings.actions, stream, "/dev/null", stream ? O_WRONLY : O_RDONLY, 0);
+        } else if (call.streams[stream] == ChildStream::Pipe) {
+            int ends[2];  // to read from, to write to
+            if (pipe2(ends, O_CLOEXEC) != 0) return std::unexpected(system_error());
+            child.pipes[stream] = Descriptor(ends[stream == 0]);
+            theirs[stream] = Descriptor(ends[stream != 0]);
+            posix_spawn_file_actions_adddup2(&settings.actions, theirs[stream].number(), stream);
+        }
+    }
+    if (!call.folder.empty()) posix_spawn_file_actions_addchdir_np(&settings.actions, call.folder.c_str());
+    posix_spawn_file_actions_addclosefrom_np(&settings.actions, 3);  // whoever opened them
+
+    std::vector<std::string> words = call.arguments;
+    words.insert(words.begin(), call.program);
+    const std::vector<std::string> environment = environment_of(call);
+    const auto start = [&] {
+        return posix_spawnp(&child.id, call.program.c_str(), &settings.actions, &settings.attributes,
+                            pointers(words).data(), pointers(environment).data());
+    };
+    int error = 0;
+    if (call.user || call.group) {
+        try {
+            std::thread([&] { error = change_user(call), error = error ? error : start(); }).join();
+        } catch (const std::system_error& failure) { error = failure.code().value(); }
+    } else {
+        error = start();
+    }
+    if (error != 0) return std::unexpected(system_error(error));
+    child.process = Descriptor(static_cast<int>(syscall(SYS_pidfd_open, child.id, 0)));
+    if (child.process) return child;
+    error = errno;  // too many descriptors: nobody could wait for it
+    kill(child.id, SIGKILL);
+    waitpid(child.id, nullptr, 0);
+    return std::unexpected(system_error(error));
+}
+
+Io<> Child::send_signal(int signal) const {
+    if (syscall(SYS_pidfd_send_signal, process.number(), signal, nullptr, 0) != 0 && errno != ESRCH)
+        return std::unexpected(system_error());
+    return {};
+}
+
+Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child) {
+    struct Process {
+        asio::posix::stream_descriptor descriptor;
+        ~Process() { descriptor.release(); }  // it is the child's
+    } process{asio::posix::stream_descriptor(channel.context(), child->process.number())};
+    co_await suspend([&](Resume resume) {
+        process.descriptor.async_wait(process.descriptor.wait_read,
+                                      [resume = std::move(resume)](std::error_code) mutable { resume(); });
+    });
+    siginfo_t end{};
+    waitid(P_PIDFD, static_cast<id_t>(child->process.number()), &end, WEXITED);
+    ExitStatus status;
+    if (end.si_code == CLD_EXITED) {
+        status.code = end.si_status;
+    } else {
+        status.code = 1;
+        status.signal = "SIG" + std::string(sigabbrev_np(end.si_status) ? sigabbrev_np(end.si_status) : "RT");
+    }
+    co_return status;
+}
+
+Async<std::string> read_pipe(IoChannel& channel, Descriptor pipe, std::size_t most) {
+    std::string text;
+    if (!pipe) co_return text;
+    asio::posix::stream_descriptor stream(channel.context(), pipe.release());
+    std::vector<char> part(1 << 16);
+    std::size_t size = 0;
+    do {
+        co_await suspend([&](Resume resume) {
+            stream.async_read_some(asio::buffer(part),
+                                   [&size, resume = std::move(resume)](std::error_code, std::size_t read) mutable {
+                                       if (resume) size = read;  // else this function has gone
+                                       resume();
+                                   });
+        });
+        text.append(part.data(), std::min(size, most - text.size()));
+    } while (size > 0);
+    co_return text;
+}
+
+int signal_number(std::string_view name) {
+    for (int signal = 1; signal < NSIG; ++signal) {
+        const char* const letters = sigabbrev_np(signal);
+        if (letters && name.starts_with("SIG") && name.substr(3) == letters) return signal;
+    }
+    return SIGTERM;
+}
+
+}

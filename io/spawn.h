@@ -1,0 +1,52 @@
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "io/async.h"
+#include "io/descriptor.h"
+#include "io/io_error.h"
+
+namespace quillmere {
+
+/// What a standard stream of a child leads to: nowhere, where this process's own leads, or here.
+enum class ChildStream : std::uint8_t { Null, Inherit, Pipe };
+
+/// A program with all that it is started with.
+struct ProgramCall {
+    std::string program;  // looked for in PATH unless it has a slash
+    std::vector<std::string> arguments;
+    std::string folder;                                          // "": the same as this process's
+    std::vector<std::pair<std::string, std::string>> variables;  // that its environment has besides this process's
+    bool clear_environment = false;                              // or instead of them
+    std::array<ChildStream, 3> streams{};
+    std::optional<std::uint32_t> user, group;
+};
+
+/// A process that this one has started. It runs on when this record goes.
+struct Child {
+    pid_t id;
+    Descriptor process;
+    std::array<Descriptor, 3> pipes;  // the ends that are here
+
+    /// Also good for a child that has ended.
+    Io<> send_signal(int signal) const;
+};
+Io<Child> start_program(const ProgramCall& call);
+
+/// How a process has ended.
+struct ExitStatus {
+    int code = 0;        // 1 after a signal
+    std::string signal;  // "SIGKILL"; empty: it has ended by itself
+};
+/// Waits for the end of a child. Only once.
+Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child);
+/// Reads a pipe to its end and keeps up to `most` bytes. Nobody's pipe gives "".
+Async<std::string> read_pipe(IoChannel& channel, Descriptor pipe, std::size_t most);
+
+/// "SIGKILL": its number; SIGTERM's for a name that the system doesn't know.
+int signal_number(std::string_view name);
+
+}

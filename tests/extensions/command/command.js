@@ -1,0 +1,74 @@
+import { assertEqual, assertRejects, assertThrows } from "../fixtures/check.js";
+import { withFolder } from "../fixtures/folder.js";
+import { ChildProcess, Command } from "quillmere:command";
+import { readTextFileSync } from "quillmere:fs";
+
+const shell = (script, options) => new Command("sh", { args: ["-c", script], ...options });
+const missing = "No such file or directory (os error 2)", invalid = "Invalid argument (os error 22)";
+
+// What a program is given and what comes of it, started in each of the three ways
+const outcomes = [
+    [shell("echo hi; printf 'a\"\\t\\033\\377' >&2; exit 3"),
+        { success: false, code: 3, signal: null, stdout: "hi\n", stderr: 'a"\t\x1b\uFFFD' }],
+    [new Command("printf", { args: ["%s|", "a b", 5, null, "'$HOME'", ""] }),
+        { success: true, code: 0, signal: null, stdout: "a b|5|'$HOME'||", stderr: "" }],
+    [new Command("/usr/bin/env", { clearEnv: true, env: { A: "1=2", PORT: 80 } }),
+        { success: true, code: 0, signal: null, stdout: "A=1=2\nPORT=80\n", stderr: "" }],
+    [shell("pwd; cat; ls /proc/self/fd | wc -l", { cwd: "/usr", stdin: "piped" }),
+        { success: true, code: 0, signal: null, stdout: "/usr\n4\n", stderr: "" }],
+    [shell("kill -KILL $$"), { success: false, code: 1, signal: "SIGKILL", stdout: "", stderr: "" }],
+];
+for (const [command, wanted] of outcomes) {
+    for (const found of [command.outputSync(), await command.output(), await command.spawn().output()])
+        assertEqual(JSON.stringify(found), JSON.stringify(wanted));
+}
+assertEqual(shell("echo x", { stdout: "null" }).outputSync().stdout, "");
+assertEqual((await shell("echo x", { stdout: "pipe" }).output()).stdout, "");
+
+// What can't be started
+for (const [program, options, problem] of [
+    ["no-such-program", {}, missing],
+    ["true", { cwd: "/no/such/folder" }, missing],
+    ["true", { args: ["a\0b"] }, invalid],
+    ["true", { env: { "A=B": "c" } }, invalid],
+    ["true", { uid: "nobody" }, invalid],
+    ["true", { uid: -1 }, invalid],
+]) {
+    const command = new Command(program, options);
+    assertThrows(() => command.outputSync(), `Error: Error: Command '${program}' error during output: ${problem}`);
+    assertThrows(() => command.spawn(), `Error: Error: Command '${program}' error during spawn: ${problem}`);
+    await assertRejects(command.output(), `Error: Command '${program}' error during output: ${problem}`);
+}
+
+// Output that nobody reads holds nobody up, and a child can be stopped while somebody waits for it
+assertEqual(JSON.stringify(await shell("yes | head -c 3000000").spawn().status), '{"success":true,"code":0,"signal":null}');
+const child = new Command("sleep", { args: ["1000"] }).spawn();
+assertEqual(child instanceof ChildProcess && child.pid > 1, true);
+const status = child.status;
+setTimeout(() => child.kill("no such signal"), 10);
+assertEqual(JSON.stringify(await status), '{"success":false,"code":1,"signal":"SIGTERM"}');
+const id = __quillmere__.internal_command_spawn("true").match(/\d+/)[0] - 1;
+await assertRejects(child.status, `Error: No child process found with ID ${id}`);
+assertThrows(() => child.kill(),
+    `Error: Error: Process error during kill (platform linux): No child process found with ID ${id}`);
+const ended = new Command("true").spawn();
+while (readTextFileSync(`/proc/${ended.pid}/stat`).split(" ")[2] !== "Z") ;
+ended.kill();
+assertEqual((await ended.output()).code, 0);
+
+// The numbers of children
+const { internal_command_kill, internal_command_wait } = __quillmere__;
+for (const text of [" 7", "-7", "+", "", "4294967296"]) {
+    assertEqual(internal_command_kill(text, ""), `Error: Process error during kill (platform linux): Invalid process ID: ${text}`);
+    await assertRejects(internal_command_wait(text), "Error: Invalid process ID");
+}
+await assertRejects(internal_command_wait("+0099"), "Error: No child process found with ID 99");
+
+// Children at once
+await withFolder(async folder => {
+    const pipe = `${folder}/pipe`;
+    new Command("mkfifo", { args: [pipe] }).outputSync();
+    const reader = new Command("cat", { args: [pipe] }).output();
+    await shell(`echo through > ${pipe}`).output();
+    assertEqual((await reader).stdout, "through\n");
+});
