@@ -1,9 +1,9 @@
 // "quillmere:fs": a thin layer over the native operations fs_op and fs_op_sync, which take the name of what is to be done.
 
+import { assign, freeze, load, parseJSON, toJSON } from "quillmere:internal/kit";
 import { disposable, errors, ioError } from "quillmere-internal:io";
 
 const { fs_op, fs_op_sync } = import.meta.native;
-const { parse, stringify } = JSON;
 
 const run = async (...call) => {
     try {
@@ -36,7 +36,7 @@ const openOptions = options => {
         if (!modes[options]) throw new TypeError(`Invalid open mode: ${options}`);
         options = modes[options];
     }
-    return stringify(options ?? modes.r);
+    return toJSON(options ?? modes.r);
 };
 const epochSeconds = time => time instanceof Date ? time.getTime() / 1000 : time;
 
@@ -44,7 +44,7 @@ const nothing = () => {};
 const asGiven = answer => answer;
 const toDate = milliseconds => milliseconds === null ? null : new Date(milliseconds);
 const fileInfo = json => {
-    const info = parse(json);
+    const info = parseJSON(json);
     info.mtime = toDate(info.mtime);
     info.atime = toDate(info.atime);
     info.birthtime = toDate(info.birthtime);
@@ -55,7 +55,7 @@ const fileInfo = json => {
 // --- Open files
 
 const token = Symbol("FsFile");
-const openFile = id => new FsFile(token, Number(id));
+const openFile = id => new FsFile(token, +id);
 
 export class FsFile {
     #id;
@@ -71,11 +71,11 @@ export class FsFile {
     async read(p) { return p.length === 0 ? 0 : received(p, await run("read", this.#id, p.length)); }
     readSync(p) { return p.length === 0 ? 0 : received(p, runSync("read", this.#id, p.length)); }
     /// Answers how many bytes were written, perhaps not all.
-    async write(p) { return Number(await run("write", this.#id, p)); }
-    writeSync(p) { return Number(runSync("write", this.#id, p)); }
+    async write(p) { return +await run("write", this.#id, p); }
+    writeSync(p) { return +runSync("write", this.#id, p); }
     /// Answers the new position.
-    async seek(offset, whence) { return Number(await run("seek", this.#id, String(offset), whence)); }
-    seekSync(offset, whence) { return Number(runSync("seek", this.#id, String(offset), whence)); }
+    async seek(offset, whence) { return +await run("seek", this.#id, offset, whence); }
+    seekSync(offset, whence) { return +runSync("seek", this.#id, offset, whence); }
     async stat() { return fileInfo(await run("fstat", this.#id)); }
     statSync() { return fileInfo(runSync("fstat", this.#id)); }
     async truncate(len = 0) { await run("ftruncate", this.#id, len); }
@@ -89,6 +89,7 @@ export class FsFile {
     close() { runSync("close", this.#id); }
 
     get readable() {
+        const { ReadableStream } = load("quillmere:internal/streams/readable");
         return this.#readable ??= new ReadableStream({
             pull: async controller => {
                 const chunk = await run("read", this.#id, 65536);
@@ -100,6 +101,7 @@ export class FsFile {
         });
     }
     get writable() {
+        const { WritableStream } = load("quillmere:internal/streams/writable");
         return this.#writable ??= new WritableStream({
             write: async chunk => {
                 let written = await this.write(chunk);
@@ -143,15 +145,16 @@ const rows = {
     realPath: ["realPath", path => [path], asGiven],
     mkdir: ["mkdir", (path, options = {}) => [path, options.recursive === true, options.mode ?? ""], nothing],
     mkdirAll: ["mkdir", path => [path, true, ""], nothing],
-    readDir: ["readDir", path => [path], parse],
+    readDir: ["readDir", path => [path], parseJSON],
     stat: ["stat", path => [path], fileInfo],
     lstat: ["lstat", path => [path], fileInfo],
 };
 for (const name in rows) {
     const [operation, send, answer] = rows[name];
-    const add = (key, value) => api[key] = Object.defineProperty(value, "name", { value: key });
-    add(name, async (...given) => answer(await run(operation, ...send(...given))));
-    add(`${name}Sync`, (...given) => answer(runSync(operation, ...send(...given))));
+    assign(api, {
+        async [name](...given) { return answer(await run(operation, ...send(...given))); },
+        [`${name}Sync`](...given) { return answer(runSync(operation, ...send(...given))); },
+    });
 }
 const listFolder = api.readDir;
 api.readDir = async function* readDir(path) { yield* await listFolder(path); };
@@ -163,5 +166,5 @@ export const {
     readLink, readLinkSync, realPath, realPathSync, mkdir, mkdirSync, mkdirAll, mkdirAllSync, readDir, readDirSync, stat,
     statSync, lstat, lstatSync,
 } = api;
-export const SeekMode = Object.freeze({ Start: 0, Current: 1, End: 2, 0: "Start", 1: "Current", 2: "End" });
+export const SeekMode = freeze({ Start: 0, Current: 1, End: 2, 0: "Start", 1: "Current", 2: "End" });
 export { errors };

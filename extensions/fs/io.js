@@ -1,6 +1,6 @@
 // The errors of everything that reaches the system: files, the terminal, sockets.
 
-const { hasOwn, defineProperty } = Object;
+import { defineProperty, hasOwn } from "quillmere:internal/kit";
 
 const errorClass = name => {
     class IoError extends Error {
@@ -9,7 +9,8 @@ const errorClass = name => {
             this.name = name;
         }
     }
-    return defineProperty(IoError, "name", { value: name });
+    defineProperty(IoError, "name", { value: name });
+    return IoError;
 };
 export const errors = {};
 for (const name of ["AddrInUse", "AddrNotAvailable", "AlreadyExists", "BadResource", "BrokenPipe", "Busy",
