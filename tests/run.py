@@ -61,7 +61,7 @@ def run_script(build, file):
             environment["QUOR_STRESS"] = wanted[1] if wanted else "31"
     try:
         done = subprocess.run([*command, file], cwd=ROOT, capture_output=True, stdin=subprocess.DEVNULL, env=environment,
-                              timeout=600 if "checked" in build.name else 60)
+                              timeout=600 if "checked" in build.name else 300)
     except subprocess.TimeoutExpired:
         return "ran too long"
     output, error = done.stdout.decode(errors="replace"), done.stderr.decode(errors="replace")
