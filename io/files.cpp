@@ -14,7 +14,7 @@
 
 namespace quillmere {
 
-Io<std::string> read_rest(int file, std::size_t expected) {
+Io<std::string> read_rest(int file, std::size_t expected, std::size_t most) {
     std::string text;
     // One byte more than expected, so that the text never moves when the end comes where it should.
     for (std::size_t step = expected + 1;; step = std::max<std::size_t>(step, 64 << 10)) {
@@ -26,6 +26,7 @@ Io<std::string> read_rest(int file, std::size_t expected) {
         });
         if (count == 0) return text;
         if (count < 0 && errno != EINTR) return std::unexpected(system_error());
+        if (text.size() > most) return std::unexpected(system_error(ENOMEM));
     }
 }
 

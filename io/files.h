@@ -21,8 +21,8 @@ std::expected<std::string, FileFailure> read_file(const std::filesystem::path& p
 /// The same for a file that must be UTF-8.
 std::expected<std::string, FileFailure> read_text_file(const std::filesystem::path& path);
 
-/// All that an open file still has. `expected`: how much that may be.
-Io<std::string> read_rest(int file, std::size_t expected = 0);
+/// All that an open file still has; ENOMEM when that is more than `most` bytes. `expected`: how much it may be.
+Io<std::string> read_rest(int file, std::size_t expected, std::size_t most = std::string::npos);
 /// Reads until the place is full or the file ends. Answers how many bytes there were.
 Io<std::size_t> read_into(int file, std::span<std::byte> place);
 

@@ -22,8 +22,9 @@ const FsOperation* find_operation(std::string_view name) {
 
 }
 
-FsCall::FsCall(std::shared_ptr<Files> files, std::vector<std::string> texts, std::optional<std::string_view> data)
-    : files(std::move(files)), data(data), texts_(std::move(texts)), operation_(find_operation(texts_[0])) {
+FsCall::FsCall(std::shared_ptr<Files> files, std::vector<std::string> texts, std::optional<std::string_view> data,
+               std::uint64_t most)
+    : files(std::move(files)), data(data), most(most), texts_(std::move(texts)), operation_(find_operation(texts_[0])) {
     if (!operation_ || operation_->paths > 0) return;
     if (const auto id = read_integer<std::uint32_t>(text(0))) file_ = this->files->get(*id).value_or(nullptr);
 }

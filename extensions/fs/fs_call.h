@@ -40,7 +40,8 @@ extern const std::span<const FsOperation> open_file_operations, path_operations;
 /// the first that is refused counts.
 class FsCall {
 public:
-    FsCall(std::shared_ptr<Files> files, std::vector<std::string> texts, std::optional<std::string_view> data);
+    FsCall(std::shared_ptr<Files> files, std::vector<std::string> texts, std::optional<std::string_view> data,
+           std::uint64_t most);
 
     FsOutcome run();
     /// The work that this call has to wait for; null: none.
@@ -74,6 +75,7 @@ public:
 
     const std::shared_ptr<Files> files;
     std::optional<std::string_view> data;  // the bytes that were given as second argument
+    const std::uint64_t most;              // how many bytes the script could take
 
 private:
     std::vector<std::string> texts_;  // the operation's name first

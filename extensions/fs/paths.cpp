@@ -45,14 +45,25 @@ FsOutcome real_path(FsCall& call) {
 
 // --- Whole files
 
-FsOutcome read_whole_file(FsCall& call) {
-    const Descriptor file(open(call.path(0), O_RDONLY | O_CLOEXEC));
-    struct stat status;
-    if (!file || fstat(file.number(), &status) != 0) return call.failure();
-    ByteArray bytes = ByteArray::allocate(static_cast<std::uint64_t>(status.st_size));
+/// A file to be read whole, with the size that it tells: files that the system makes up tell none, and others may grow
+/// meanwhile.
+struct WholeFile {
+    explicit WholeFile(const char* path) : file(open(path, O_RDONLY | O_CLOEXEC)) {
+        struct stat status;
+        if (file && fstat(file.number(), &status) == 0) size = static_cast<std::uint64_t>(status.st_size);
+    }
+    Descriptor file;
+    std::uint64_t size = 0;
+};
+
+FsOutcome read_bytes(FsCall& call) {
+    const auto [file, told_size] = WholeFile(call.path(0));
+    if (!file) return call.failure();
+    if (told_size > call.most) return call.failure(system_error(ENOMEM));
+    ByteArray bytes = ByteArray::allocate(told_size);
     const Io<std::size_t> size = read_into(file.number(), bytes.bytes());
-    // Files that the system makes up tell no size, and others may have grown meanwhile.
-    const Io<std::string> rest = size ? read_rest(file.number()) : std::unexpected(size.error());
+    // A text that grows takes up to twice its size.
+    const Io<std::string> rest = size ? read_rest(file.number(), 0, call.most / 2) : std::unexpected(size.error());
     if (!rest) return call.failure(rest.error());
     if (rest->empty()) {
         bytes.shorten(*size);
@@ -62,12 +73,14 @@ FsOutcome read_whole_file(FsCall& call) {
     std::ranges::copy(std::as_bytes(std::span(*rest)), std::ranges::copy(bytes.bytes(), all.bytes().begin()).out);
     return FsValue{std::move(all)};
 }
-
 FsOutcome read_text(FsCall& call) {
-    auto text = read_text_file(call.path(0));
-    if (text) return FsValue{*std::move(text)};
-    const auto& [number, message, opened] = text.error();
-    return call.failure(number ? system_error(number) : IoError{io_code::invalid_data, message});
+    const auto [file, size] = WholeFile(call.path(0));
+    if (!file) return call.failure();
+    Io<std::string> text =
+        read_rest(file.number(), std::min<std::uint64_t>(size, quor::max_string_bytes), quor::max_string_bytes);
+    if (text && !utf::is_valid_utf8(*text))
+        return call.failure(IoError{io_code::invalid_data, "stream did not contain valid UTF-8"});
+    return outcome(call, std::move(text));
 }
 
 FsOutcome write_bytes(FsCall& call) {
@@ -111,7 +124,7 @@ constexpr FsOperation operations[] = {
     {"exists", 1, exists},
     {"readTextFile", 1, read_text},
     {"writeTextFile", 1, write_text},
-    {"readFile", 1, read_whole_file},
+    {"readFile", 1, read_bytes},
     {"writeFile", 1, write_bytes},
     {"copyFile", 2, copy},
     {"remove", 1, remove},

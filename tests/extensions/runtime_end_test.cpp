@@ -1,0 +1,47 @@
+// Runtimes end while files are open, children run and reads wait: nothing of them stays.
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <thread>
+
+#include "extensions/profile.h"
+#include "runtime/runtime.h"
+
+using namespace quillmere;
+
+namespace {
+
+std::ptrdiff_t open_descriptors() {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), std::filesystem::directory_iterator());
+}
+
+}
+
+TEST(Runtime, TakesItsFilesAndChildrenWithIt) {
+    const std::string path = testing::TempDir() + "quillmere-runtime-end-test.js";
+    std::ofstream(path) << R"(
+        import { Command } from "quillmere:command";
+        import { openSync } from "quillmere:fs";
+
+        openSync("/dev/null");
+        openSync("/dev/zero").readable;
+        const sleeper = new Command("sleep", { args: [1] });
+        sleeper.output();
+        sleeper.spawn();
+        sleeper.spawn().status;
+        sleeper.spawn().output();
+        await null;
+        throw new Error("over"))";
+    const std::ptrdiff_t before = open_descriptors();
+    for (int i = 0; i < 3; ++i) {
+        const auto runtime = Runtime::create({.extensions = reference_profile()}).value();
+        auto result = runtime->run_file(path);
+        if (result) result = runtime->run();
+        ASSERT_FALSE(result);
+        EXPECT_EQ(result.error().message, "Error: over");
+    }
+    // A read that is under way on another thread ends a moment later.
+    while (open_descriptors() > before) std::this_thread::yield();
+}
