@@ -99,6 +99,7 @@ Async<Io<>> Stream::start_tls(TlsOptions options) {
         Attempt attempt = try_tls(SSL_do_handshake);
         if (attempt.bytes > 0) co_return Io<>();
         if (attempt.error) {
+            if (attempt.error->code == io_code::unexpected_eof) attempt.error->text = "tls handshake eof";
             attempt.error->text.insert(0, "TLS handshake failed: ");
             co_return std::unexpected(*std::move(attempt.error));
         }

@@ -88,11 +88,8 @@ Io<TlsSession> make_tls_session(const TlsOptions& options, bio_st* below) {
 IoError tls_error(const ssl_st* session) {
     const unsigned long error = ERR_peek_last_error();
     const int reason = ERR_GET_REASON(error);
-    if (!error || reason == SSL_R_UNEXPECTED_EOF_WHILE_READING) {
-        return {io_code::unexpected_eof, SSL_is_init_finished(session)
-                                             ? "peer closed connection without sending TLS close_notify"
-                                             : "tls handshake eof"};
-    }
+    if (!error || reason == SSL_R_UNEXPECTED_EOF_WHILE_READING)
+        return {io_code::unexpected_eof, "peer closed connection without sending TLS close_notify"};
     if (reason == SSL_R_CERTIFICATE_VERIFY_FAILED)
         return {io_code::invalid_data, X509_verify_cert_error_string(SSL_get_verify_result(session))};
     const char* const text = ERR_reason_error_string(error);

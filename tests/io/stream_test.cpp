@@ -1,34 +1,13 @@
 #include "io/stream.h"
 
-#include <gtest/gtest.h>
+#include "tests/io/waiting_test.h"
 
 using namespace quillmere;
 
 namespace {
 
-class StreamTest : public testing::Test {
+class StreamTest : public WaitingTest {
 protected:
-    /// Runs handlers until nothing that was begun with start() waits any more.
-    void run_all() {
-        while (running > 0) channel->wait_until(IoChannel::Time::max());
-    }
-    template <class T>
-    void start(Async<T> work, T& result) {
-        ++running;
-        const auto keep = [](Async<T> work, T& result, int& running) -> Async<> {
-            result = co_await std::move(work);
-            --running;
-        };
-        keep(std::move(work), result, running).detach();
-    }
-    template <class T>
-    T wait_for(Async<T> work) {
-        T result;
-        start(std::move(work), result);
-        run_all();
-        return result;
-    }
-
     std::shared_ptr<Stream> make_stream() { return std::make_shared<Stream>(*channel); }
     /// A connection's two ends.
     std::array<std::shared_ptr<Stream>, 2> connect() {
@@ -42,8 +21,6 @@ protected:
         return {stream, *accepted};
     }
 
-    int running = 0;
-    const std::shared_ptr<IoChannel> channel = std::make_shared<IoChannel>();
     const std::shared_ptr<Listener> listener = *listen(*channel, *Address::parse("127.0.0.1", 0), false);
     const std::uint16_t port = static_cast<std::uint16_t>(std::stoi(listener->local.text().substr(10)));
 };
