@@ -1,0 +1,22 @@
+// Reading from a pipe may wait for ever. It holds up neither writing nor closing.
+
+import { assertEqual } from "../fixtures/check.js";
+import { withFolder } from "../fixtures/folder.js";
+import { Command } from "quillmere:command";
+import { openSync, writeFileSync } from "quillmere:fs";
+
+await withFolder(async folder => {
+    const path = `${folder}/pipe`, place = new Uint8Array(10);
+    new Command("mkfifo", { args: [path] }).outputSync();
+    const pipe = openSync(path, "r+");
+    const first = pipe.read(place);
+    await pipe.write(new Uint8Array(3));
+    assertEqual(await first, 3);
+    const second = pipe.read(place);
+    pipe.writeSync(new Uint8Array(4));
+    assertEqual(await second, 4);
+    const last = pipe.read(place);
+    pipe.close();
+    writeFileSync(path, new Uint8Array(5));
+    assertEqual(await last, 5);
+});
