@@ -192,39 +192,45 @@ const exportAnyKey = (format, key) => {
 
 // --- crypto.subtle
 
-const usage = webidl.createEnumConverter(
-    "KeyUsage", ["encrypt", "decrypt", "sign", "verify", "deriveKey", "deriveBits", "wrapKey", "unwrapKey"]);
-const usages = webidl.createSequenceConverter(usage);
-const format = webidl.createEnumConverter("KeyFormat", ["raw", "pkcs8", "spki", "jwk"]);
-const algorithm = webidl.createUnionConverter([
+const toUsages = webidl.createSequenceConverter(webidl.createEnumConverter(
+    "KeyUsage", ["encrypt", "decrypt", "sign", "verify", "deriveKey", "deriveBits", "wrapKey", "unwrapKey"]));
+const toFormat = webidl.createEnumConverter("KeyFormat", ["raw", "pkcs8", "spki", "jwk"]);
+const toAlgorithm = webidl.createUnionConverter([
     { test: value => typeof value === "string" || (typeof value === "object" && value !== null), convert: value => value },
 ]);
 /// What operations get of a key is its state.
-const key = (value, prefix, label) =>
-    keyOf(value) ?? (() => { throw webidl.makeException(TypeError, "is not of type CryptoKey", prefix, label); })();
-const keyData = (value, prefix, label, before) => (before[0] === "jwk" ? object : BufferSource)(value, prefix, label);
-const length = (value, prefix, label) =>
+const toKey = (value, prefix, label) => {
+    const state = keyOf(value);
+    if (!state) throw webidl.makeException(TypeError, "is not of type CryptoKey", prefix, label);
+    return state;
+};
+const toKeyData = (value, prefix, label, before) => (before[0] === "jwk" ? object : BufferSource)(value, prefix, label);
+const toLength = (value, prefix, label) =>
     value === undefined || value === null ? null : unsignedLong(value, prefix, label);
 
-const notYet = name => () => { throw new Error(`${name} not yet implemented`); };
+const notYet = (name, ...algorithms) => {
+    for (const algorithm of algorithms) normalize(algorithm);
+    throw new Error(`${name} not yet implemented`);
+};
 
 /// Name, how many arguments are required, how each is converted, and what then happens to them.
 const operations = [
-    ["digest", 2, [algorithm, BufferSource], (algorithm, data) => digestData(normalize(algorithm).name, data)],
-    ["generateKey", 3, [algorithm, boolean, usages], generateAnyKey],
-    ["importKey", 5, [format, keyData, algorithm, boolean, usages], importAnyKey],
-    ["exportKey", 2, [format, key], exportAnyKey],
-    ["encrypt", 3, [algorithm, key, BufferSource], encryption("encrypt")],
-    ["decrypt", 3, [algorithm, key, BufferSource], encryption("decrypt")],
-    ["sign", 3, [algorithm, key, BufferSource], sign],
-    ["verify", 4, [algorithm, key, BufferSource, BufferSource], verify],
-    ["deriveKey", 5, [algorithm, key, algorithm, boolean, usages], deriveKey],
-    ["deriveBits", 2, [algorithm, key, length], deriveBits],
-    ["wrapKey", 4, [format, key, key, algorithm], notYet("wrapKey")],
-    ["unwrapKey", 7, [format, BufferSource, key, algorithm, algorithm, boolean, usages], notYet("unwrapKey")],
+    ["digest", 2, [toAlgorithm, BufferSource], (algorithm, data) => digestData(normalize(algorithm).name, data)],
+    ["generateKey", 3, [toAlgorithm, boolean, toUsages], generateAnyKey],
+    ["importKey", 5, [toFormat, toKeyData, toAlgorithm, boolean, toUsages], importAnyKey],
+    ["exportKey", 2, [toFormat, toKey], exportAnyKey],
+    ["encrypt", 3, [toAlgorithm, toKey, BufferSource], encryption("encrypt")],
+    ["decrypt", 3, [toAlgorithm, toKey, BufferSource], encryption("decrypt")],
+    ["sign", 3, [toAlgorithm, toKey, BufferSource], sign],
+    ["verify", 4, [toAlgorithm, toKey, BufferSource, BufferSource], verify],
+    ["deriveKey", 5, [toAlgorithm, toKey, toAlgorithm, boolean, toUsages], deriveKey],
+    ["deriveBits", 2, [toAlgorithm, toKey, toLength], deriveBits],
+    ["wrapKey", 4, [toFormat, toKey, toKey, toAlgorithm], (format, key, wrappingKey, algorithm) => notYet("wrapKey", algorithm)],
+    ["unwrapKey", 7, [toFormat, BufferSource, toKey, toAlgorithm, toAlgorithm, boolean, toUsages],
+        (format, wrappedKey, key, algorithm, keyAlgorithm) => notYet("unwrapKey", algorithm, keyAlgorithm)],
 ];
 
-/// Whatever goes wrong rejects the promise.
+/// A method of crypto.subtle. Whatever goes wrong rejects its promise.
 const makeMethod = (name, required, converters, run) => {
     const prefix = `Failed to execute '${name}' on 'SubtleCrypto'`;
     const labels = List.from(converters).map((_, index) => `Argument ${index + 1}`);
@@ -232,7 +238,7 @@ const makeMethod = (name, required, converters, run) => {
         [name](...given) {
             try {
                 requireArguments(given.length, required, prefix);
-                const values = new List();
+                const values = new List();  // never more than there are converters
                 for (let i = 0; i < converters.length; i++)
                     values[i] = converters[i](given[i], prefix, labels[i], values);
                 return resolved(apply(run, undefined, values));
@@ -241,7 +247,8 @@ const makeMethod = (name, required, converters, run) => {
             }
         },
     };
-    return defineProperty(method, "length", { __proto__: null, value: converters.length }) && method;
+    defineProperty(method, "length", { __proto__: null, value: converters.length });
+    return method;
 };
 
 const subtle = {};
@@ -253,7 +260,7 @@ export const crypto = {
     getRandomValues(array) {
         if (array === undefined || array === null) throw new TypeError("getRandomValues needs an array of integers");
         const refusal = fillIntegers(array);
-        if (refusal) refuse(refusal, `getRandomValues takes arrays of integers, up to 65536 bytes`);
+        if (refusal) refuse(refusal, "getRandomValues takes arrays of integers, up to 65536 bytes");
         return array;
     },
     randomUUID: () => randomUUID(),
