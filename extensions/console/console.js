@@ -1,5 +1,9 @@
 // `console` and the blocking dialogues. Everything that decides how a value looks is here; the ops only write text.
 
+import {
+    apply, entries, isArray, keys, List, load, methodOf, SafeSet,
+} from "quillmere:internal/kit";
+
 const ops = __quillmere__;
 
 const reset = "\x1b[0m", red = "\x1b[31m", yellow = "\x1b[33m", blue = "\x1b[34m", cyan = "\x1b[36m";
@@ -10,21 +14,28 @@ const printError = (color, text) => ops.internal_print_err(`${indent()}${color}$
 
 // --- Values
 
+const sourceOf = methodOf("function_prototype", "toString");
+
+/// The texts of a script's array with something between them. A hole is nothing.
+const { map, join, slice } = List.prototype;
+const formatAll = (array, format, between = ", ") => apply(join, apply(map, array, [item => format(item)]), [between]);
+
 function functionLabel(f) {
     const name = typeof f.name === "string" && f.name !== "" ? f.name : "anonymous";
-    const isClass = Function.prototype.toString.call(f).startsWith("class");
+    const isClass = sourceOf(f).startsWith("class");
     return isClass ? `[class ${name}]` : `[Function: ${name}]`;
 }
 
-const formatEntries = (entries, seen) => entries.map(([key, value]) => `${key}: ${formatNested(value, seen)}`);
+/// The members of an object as a List of texts.
+const formatMembers = (members, format) => List.from(members).map(([key, value]) => `${key}: ${format(value)}`);
 
 function formatError(error, seen) {
     const { stack, cause } = error;
     const name = error.name || "Error";
     let head = typeof stack === "string" && stack !== "" ? stack : String(error);
     if (!head.startsWith(name)) head = `${name}: ${head}`;
-    const own = Object.keys(error).filter(key => key !== "name" && key !== "message" && key !== "stack");
-    const parts = formatEntries(own.map(key => [key, error[key]]), seen);
+    const own = List.from(entries(error)).filter(([key]) => key !== "name" && key !== "message" && key !== "stack");
+    const parts = formatMembers(own, value => formatNested(value, seen));
     if (cause !== undefined) parts.push(`[cause]: ${formatNested(cause, seen)}`);
     return parts.length === 0 ? head : `${head} { ${parts.join(", ")} }`;
 }
@@ -33,18 +44,15 @@ function formatObject(object, seen) {
     if (object instanceof Error) return formatError(object, seen);
     if (object instanceof Date) return Number.isNaN(object.getTime()) ? "Invalid Date" : object.toISOString();
     const nested = value => formatNested(value, seen);
-    // A hole renders as nothing.
-    if (Array.isArray(object)) return `[${object.map(nested).join(", ")}]`;
-    if (object instanceof Map) {
-        const entries = [...object].map(([key, value]) => `${nested(key)} => ${nested(value)}`);
-        return `Map(${object.size}) { ${entries.join(", ")} }`;
-    }
-    if (object instanceof Set) return `Set(${object.size}) { ${[...object].map(nested).join(", ")} }`;
+    if (isArray(object)) return `[${formatAll(object, nested)}]`;
+    if (object instanceof Map)
+        return `Map(${object.size}) { ${formatAll([...object], ([key, value]) => `${nested(key)} => ${nested(value)}`)} }`;
+    if (object instanceof Set) return `Set(${object.size}) { ${formatAll([...object], nested)} }`;
     const { constructor } = object;
     const name = constructor && constructor !== Object ? constructor.name : "";
     const prefix = typeof name === "string" && name !== "" ? `${name} ` : "";
-    const entries = formatEntries(Object.entries(object), seen);
-    return entries.length === 0 ? `${prefix}{}` : `${prefix}{ ${entries.join(", ")} }`;
+    const members = formatMembers(entries(object), nested);
+    return members.length === 0 ? `${prefix}{}` : `${prefix}{ ${members.join(", ")} }`;
 }
 
 /// `seen` holds the objects on the path from the top value.
@@ -57,7 +65,7 @@ function formatNested(value, seen = undefined) {
         default: return String(value);
     }
     if (value === null) return "null";
-    seen ??= new Set();
+    seen ??= new SafeSet();
     if (seen.has(value)) return "[Circular]";
     seen.add(value);
     try {
@@ -75,13 +83,13 @@ const formatValue = value => typeof value === "string" ? value : formatInContain
 function formatOptimallyUseful(value) {
     if (typeof value === "function") return `\u0192 ${typeof value.name === "string" ? value.name : "anonymous"}()`;
     if (typeof value !== "object" || value === null) return String(value);
-    if (Array.isArray(value)) {
-        const shown = value.slice(0, value.length > 5 ? 3 : 5).map(formatInContainer).join(", ");
+    if (isArray(value)) {
+        const shown = formatAll(apply(slice, value, [0, value.length > 5 ? 3 : 5]), formatInContainer);
         return `(${value.length}) [${shown}${value.length > 5 ? ", \u2026" : ""}]`;
     }
-    const entries = Object.entries(value);
-    const shown = entries.slice(0, entries.length > 3 ? 2 : 3).map(([key, part]) => `${key}: ${formatInContainer(part)}`);
-    return `{${shown.join(", ")}${entries.length > 3 ? ", \u2026" : ""}}`;
+    const members = List.from(entries(value)), { length } = members;
+    const shown = formatMembers(members.slice(0, length > 3 ? 2 : 3), formatInContainer);
+    return `{${shown.join(", ")}${length > 3 ? ", \u2026" : ""}}`;
 }
 
 /// %O
@@ -89,8 +97,8 @@ function formatGenericObject(value) {
     if (typeof value === "string") return `"${value}"`;
     if (typeof value === "function") return `[Function: ${typeof value.name === "string" ? value.name : "anonymous"}]`;
     if (typeof value !== "object" || value === null) return String(value);
-    if (Array.isArray(value)) return `[${value.map(formatInContainer).join(", ")}]`;
-    return `{ ${Object.entries(value).map(([key, part]) => `${key}: ${formatInContainer(part)}`).join(", ")} }`;
+    if (isArray(value)) return `[${formatAll(value, formatInContainer)}]`;
+    return `{ ${formatMembers(entries(value), formatInContainer).join(", ")} }`;
 }
 
 const formatNumber = (parse, value) => typeof value === "symbol" ? "NaN" : String(parse(String(value)) || 0);
@@ -109,7 +117,7 @@ const specifiers = {
 function formatArgs(args) {
     const format = args[0];
     if (args.length === 1 && typeof format === "string") return format;
-    if (typeof format !== "string") return args.map(formatValue).join(" ");
+    if (typeof format !== "string") return formatAll(args, formatValue, " ");
     let text = "", next = 1, styled = false, from = 0;
     for (let at; (at = format.indexOf("%", from)) !== -1 && at + 1 < format.length;) {
         text += format.slice(from, at);
@@ -134,13 +142,13 @@ function formatArgs(args) {
 }
 
 function createTable(data, headers) {
-    if (!Array.isArray(data) || data.length === 0) return formatValue(data);
+    if (!isArray(data) || data.length === 0) return formatValue(data);
     const first = data[0];
-    const columns = headers ?? (typeof first === "object" && first !== null ? Object.keys(first) : []);
-    const rows = [["(index)", ...columns]];
+    const columns = List.from(headers ?? (typeof first === "object" && first !== null ? keys(first) : []));
+    const rows = List.from([List.from(["(index)", ...columns])]);
     for (let index = 0; index < data.length; index++) {
         const row = data[index], isObject = typeof row === "object" && row !== null;
-        rows.push([String(index), ...columns.map(column => isObject ? formatValue(row[column]) : "")]);
+        rows.push(List.from([String(index), ...columns.map(column => isObject ? formatValue(row[column]) : "")]));
     }
     const widths = rows[0].map((_, column) => Math.max(...rows.map(row => row[column].length)));
     return rows.map(row => row.map((cell, column) => cell.padEnd(widths[column])).join(" | ")).join("\n");
@@ -148,10 +156,12 @@ function createTable(data, headers) {
 
 // --- The console
 
+/// Needed by those only who give something odd.
+const webidl = () => load("quillmere:internal/webidl").webidl;
 const readLabel = (label, method) =>
-    typeof label === "string" ? label : webidl.converters.DOMString(label, `console.${method}`, "Argument 1");
+    typeof label === "string" ? label : webidl().converters.DOMString(label, `console.${method}`, "Argument 1");
 const readNames = names =>
-    webidl.createSequenceConverter(webidl.converters.DOMString)(names, "console.table", "Argument 2");
+    webidl().createSequenceConverter(webidl().converters.DOMString)(names, "console.table", "Argument 2");
 const isMissing = answer => answer.includes("does not exist");
 
 export const console = {
@@ -163,8 +173,9 @@ export const console = {
     assert(condition, ...args) {
         if (condition) return;
         let message = "Assertion failed";
-        if (typeof args[0] === "string") {
-            message = formatArgs([`${message}: ${args[0]}`, ...args.slice(1)]);
+        const [first, ...rest] = args;
+        if (typeof first === "string") {
+            message = formatArgs([`${message}: ${first}`, ...rest]);
         } else if (args.length > 0) {
             message = formatArgs([message, ...args]);
         }
@@ -186,8 +197,8 @@ export const console = {
     table(data, properties) {
         const headers = properties === undefined ? undefined : readNames(properties);
         if (typeof data !== "object" || data === null) return console.log(data);
-        if (Array.isArray(data)) return console.log(createTable(data, headers));
-        console.log(createTable(Object.entries(data).map(([Key, Value]) => ({ Key, Value }))));
+        if (isArray(data)) return console.log(createTable(data, headers));
+        console.log(createTable(List.from(entries(data)).map(([Key, Value]) => ({ Key, Value }))));
     },
     dir(obj, _options) { console.log(formatValue(obj)); },
     dirxml(...args) { console.log(...args); },
@@ -233,6 +244,7 @@ export function prompt(message = "Prompt", defaultValue) {
 }
 export function confirm(message = "Confirm") {
     const line = ask(`${String(message)} [y/N] `);
-    return line !== null && ["y", "yes"].includes(line.trim().toLowerCase());
+    const answer = line?.trim().toLowerCase();
+    return answer === "y" || answer === "yes";
 }
 export function alert(message = "Alert") { ask(`${String(message)} [Enter] `); }

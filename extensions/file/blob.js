@@ -5,7 +5,7 @@ import {
     call, defineClass, dictionary, isObject, List, load, receiver, requireArguments, toText,
 } from "quillmere:internal/kit";
 
-const { decodeText, joinBytes, storeBlob } = import.meta.native;
+const { decodeText, joinParts, storeBlob } = import.meta.native;
 
 let bytesOf, findBytes;
 /// The Uint8Array of a blob: read it, never hand it on.
@@ -60,7 +60,7 @@ export class Blob {
         } else {
             const parts = readParts(blobParts);
             this.#type = readType(dictionary(options).type);
-            this.#bytes = joinBytes(parts);
+            this.#bytes = joinParts(parts);
         }
     }
 

@@ -96,8 +96,8 @@ std::uint32_t form_has() { return 0; }
 
 // --- For blob.js
 
-/// joinBytes(parts): a Uint8Array with the UTF-8 of texts and the bytes of buffers and views.
-ThrowOr<> join_bytes(Agent& agent, Value, Arguments arguments, Gc gc) {
+/// joinParts(parts): a Uint8Array with the UTF-8 of texts and the bytes of buffers and views.
+ThrowOr<> join_parts(Agent& agent, Value, Arguments arguments, Gc gc) {
     const std::vector<Value> parts = TRY(quor::CreateListFromArrayLike(agent, arguments[0], gc));
     std::vector<std::string> texts;
     texts.reserve(parts.size());  // so that they stay where the pieces point to
@@ -119,6 +119,9 @@ std::string store_blob(BlobStore& store, Bytes bytes, Text type) {
     return store.add({std::string(bytes.text()), type});
 }
 
+/// For URL.createObjectURL.
+std::string new_blob_address() { return "blob:null/" + random_uuid(); }
+
 constexpr Op ops[] = {
     {"internal_blob_create", blob_create, 2},          {"internal_blob_slice", blob_slice, 4},
     {"internal_blob_get_data", op<blob_bytes>, 1},     {"internal_blob_get_size", op<blob_size>, 1},
@@ -131,7 +134,8 @@ constexpr Op ops[] = {
     {"internal_formdata_keys", op<form_list>, 1},      {"internal_formdata_values", op<form_list>, 1},
     {"internal_formdata_entries", op<form_list>, 1},
 };
-constexpr Op native_ops[] = {{"joinBytes", join_bytes, 1}, {"storeBlob", op<store_blob>, 2}};
+constexpr Op native_ops[] = {
+    {"joinParts", join_parts, 1}, {"storeBlob", op<store_blob>, 2}, {"newBlobAddress", op<new_blob_address>, 0}};
 
 constexpr std::string_view needs[] = {"quillmere:web", "quillmere:streams"};
 

@@ -1,10 +1,14 @@
 // navigator.locks. The registry only says who holds a lock when it is asked: after each change the requests that wait here
 // learn what became of them.
 
+import { define, parseJSON, SafeMap } from "quillmere:internal/kit";
+import { DOMException } from "quillmere:internal/web/dom_exception";
+import { navigator } from "quillmere:internal/web/navigator";
+
 const ops = __quillmere__, { requestState } = import.meta.native;
 const aborted = () => new DOMException("The operation was aborted", "AbortError");
 
-class Lock {
+export class Lock {
     #name;
     #mode;
     constructor(name, mode) {
@@ -16,7 +20,7 @@ class Lock {
 }
 
 /// By name, in their order: the requests that wait, each an id with the functions that settle its promise to be held.
-const waiting = new Map();
+const waiting = new SafeMap();
 
 /// Tells a request what became of it. False: it still waits.
 function settle(name, id) {
@@ -37,7 +41,7 @@ function settleWaiting(name) {
 async function untilHeld(name, id, signal) {
     let abort;
     const held = new Promise((resolve, reject) => {
-        if (!waiting.has(name)) waiting.set(name, new Map());
+        if (!waiting.has(name)) waiting.set(name, new SafeMap());
         const requests = waiting.get(name);
         requests.set(id, { resolve, reject });
         abort = () => {
@@ -55,7 +59,7 @@ async function untilHeld(name, id, signal) {
     }
 }
 
-class LockManager {
+export class LockManager {
     async request(name, callback, options = {}) {
         if (typeof name !== "string" || name.startsWith("-"))
             throw new DOMException("Invalid lock name", "NotSupportedError");
@@ -82,10 +86,9 @@ class LockManager {
     }
 
     async query() {
-        const { held, pending } = JSON.parse(ops.internal_locks_query());
+        const { held, pending } = parseJSON(ops.internal_locks_query());
         return { held, pending };
     }
 }
 
-navigator.locks = new LockManager();
-Object.assign(globalThis, { LockManager, Lock });
+define(navigator, "locks", new LockManager(), true);

@@ -1,18 +1,16 @@
 // Byte streams: their chunks are bytes, which may be read straight into a buffer that the reader brings along. Buffers
 // that change hands are transferred, so nobody can write into what another is reading.
 
-import { defineClass } from "quillmere:internal/kit";
-import {
-    checkInternal, dictionary, incompatible, internal, isObject, newPromise, toByteCount,
-} from "quillmere:internal/streams/common";
+import { defineClass, dictionary, isObject, List, newPromise } from "quillmere:internal/kit";
+import { checkInternal, internal, streamReceiver, toByteCount } from "quillmere:internal/streams/common";
 import {
     checkReadable, closeRead, desiredRead, errorRead, finishRead, fulfilRead, pullRead, released,
 } from "quillmere:internal/streams/readable";
 
-const typedArrays = [
+const typedArrays = List.from([
     Int8Array, Uint8Array, Uint8ClampedArray, Int16Array, Uint16Array, Int32Array, Uint32Array, Float32Array,
     Float64Array, BigInt64Array, BigUint64Array,
-];
+]);
 const bytesOf = (buffer, offset, length) => new Uint8Array(buffer, offset, length);
 const isPlainView = value => ArrayBuffer.isView(value) && !(value.buffer instanceof SharedArrayBuffer);
 const transfer = buffer => buffer.transferToFixedLength();
@@ -132,7 +130,7 @@ const spread = state => {
 /// Spreads the queued bytes over the waiting reads. These are fulfilled at the end: an object's `then` may run script.
 const processBytes = state => {
     if (state.settlements) return spread(state);
-    const settlements = state.settlements = [];
+    const settlements = state.settlements = new List();
     try {
         spread(state);
     } finally {
@@ -222,7 +220,7 @@ export let requestRecord;
 
 export class ReadableStreamBYOBRequest {
     #request;
-    static { requestRecord = value => isObject(value) && #request in value ? value.#request : incompatible(); }
+    static { requestRecord = streamReceiver(self => #request in self && self.#request); }
     constructor(token, request) {
         checkInternal(token);
         this.#request = request;
@@ -240,7 +238,7 @@ let controlledStream;
 
 export class ReadableByteStreamController {
     #stream;
-    static { controlledStream = value => isObject(value) && #stream in value ? value.#stream : incompatible(); }
+    static { controlledStream = streamReceiver(self => #stream in self && self.#stream); }
     constructor(token, state) {
         checkInternal(token);
         this.#stream = state;

@@ -1,10 +1,9 @@
 // Streams that encode, decode, compress and decompress. All but the text encoder hand their chunks to native codecs.
 
-import { defineClass } from "quillmere:internal/kit";
-import { dictionary, incompatible, isObject } from "quillmere:internal/streams/common";
+import { defineClass, dictionary, getterOf, List } from "quillmere:internal/kit";
+import { streamReceiver } from "quillmere:internal/streams/common";
 import { TransformStream } from "quillmere:internal/streams/transform";
 
-const { apply } = Reflect;
 const ops = __quillmere__;
 const { encodeText, makeCodec, runCodec } = import.meta.native;
 
@@ -15,13 +14,9 @@ const toText = value => {
 
 // --- Input
 
-const getter = (prototype, name) => {
-    const { get } = Object.getOwnPropertyDescriptor(prototype, name);
-    return object => apply(get, object, []);
-};
-const typedArrayPrototype = Object.getPrototypeOf(Uint8Array.prototype);
-const typeOfArray = getter(typedArrayPrototype, Symbol.toStringTag);
-const bufferOfArray = getter(typedArrayPrototype, "buffer"), bufferOfDataView = getter(DataView.prototype, "buffer");
+const typeOfArray = getterOf("typed_array_prototype", Symbol.toStringTag);
+const bufferOfArray = getterOf("typed_array_prototype", "buffer");
+const bufferOfDataView = getterOf("data_view_prototype", "buffer");
 
 /// Throws for a chunk that has no bytes.
 const checkInput = (chunk, allowShared) => {
@@ -66,7 +61,7 @@ const codecTransform = (kind, format, fatal = false, ignoreBOM = false) => {
 
 // --- Classes
 
-const formats = ["gzip", "deflate", "deflate-raw", "brotli"];
+const formats = List.from(["gzip", "deflate", "deflate-raw", "brotli"]);
 const compressionTransform = (kind, parameters) => {
     if (parameters.length === 0) throw new TypeError("Compression format is required");
     const format = toText(parameters[0]);
@@ -76,7 +71,7 @@ const compressionTransform = (kind, parameters) => {
 
 export class CompressionStream {
     #transform;
-    static #of(value) { return isObject(value) && #transform in value ? value.#transform : incompatible(); }
+    static #of = streamReceiver(self => #transform in self && self.#transform);
     constructor(format) { this.#transform = compressionTransform("compress", arguments); }
     get readable() { return CompressionStream.#of(this).readable; }
     get writable() { return CompressionStream.#of(this).writable; }
@@ -84,7 +79,7 @@ export class CompressionStream {
 
 export class DecompressionStream {
     #transform;
-    static #of(value) { return isObject(value) && #transform in value ? value.#transform : incompatible(); }
+    static #of = streamReceiver(self => #transform in self && self.#transform);
     constructor(format) { this.#transform = compressionTransform("decompress", arguments); }
     get readable() { return DecompressionStream.#of(this).readable; }
     get writable() { return DecompressionStream.#of(this).writable; }
@@ -92,7 +87,7 @@ export class DecompressionStream {
 
 export class TextDecoderStream {
     #decoder;
-    static #of(value) { return isObject(value) && #decoder in value ? value.#decoder : incompatible(); }
+    static #of = streamReceiver(self => #decoder in self && self.#decoder);
     constructor(label = "utf-8", options = undefined) {
         label = toText(label);
         const { fatal, ignoreBOM } = dictionary(options);
@@ -112,7 +107,7 @@ const isHighSurrogate = unit => unit >= 0xD800 && unit < 0xDC00;
 
 export class TextEncoderStream {
     #transform;
-    static #of(value) { return isObject(value) && #transform in value ? value.#transform : incompatible(); }
+    static #of = streamReceiver(self => #transform in self && self.#transform);
     constructor() {
         let waiting = "";  // half of a surrogate pair, whose other half may come with the next chunk
         this.#transform = new TransformStream({

@@ -1,12 +1,6 @@
 // What all kinds of streams need.
 
-import { dictionary, isSettled, newPromise, reject } from "quillmere:internal/kit";
-
-export {
-    call, dictionary, failed, isObject, isSettled, newPromise, reject, resolve, resolved, upon,
-} from "quillmere:internal/kit";
-
-const { apply } = Reflect;
+import { apply, dictionary, isSettled, List, newPromise, receiver, reject } from "quillmere:internal/kit";
 
 /// Only embedded sources can construct controllers and requests: they hand this over.
 export const internal = {};
@@ -26,9 +20,11 @@ export const replaceRejected = (holder, key, reason) => {
 
 // --- Arguments
 
+const incompatibleText = "Incompatible stream receiver";
 export const incompatible = () => {
-    throw new TypeError("Incompatible stream receiver");
+    throw new TypeError(incompatibleText);
 };
+export const streamReceiver = find => receiver(find, incompatibleText);
 export const method = (holder, name) => {
     const value = holder[name];
     if (value !== undefined && typeof value !== "function") throw new TypeError(`${String(name)} must be callable`);
@@ -65,7 +61,7 @@ export const checkSize = size => {
 
 /// Chunks in their order, each with its size.
 export class Queue {
-    entries = [];
+    entries = new List();
     total = 0;
 
     push(entry) {

@@ -1,22 +1,23 @@
 // Piping one stream into another, and teeing one into two.
 
-import { dictionary, failed, isSettled, newPromise, reject, resolve, resolved, upon } from "quillmere:internal/streams/common";
 import {
-    acquireReader, cancelRead, closeRead, enqueueRead, errorRead, readDefault, ReadableStream,
-    readState, releaseReader,
+    dictionary, failed, isSettled, List, load, newPromise, reject, resolve, resolved, upon,
+} from "quillmere:internal/kit";
+import {
+    acquireReader, cancelRead, closeRead, enqueueRead, errorRead, ReadableStream, readDefault, readState,
+    releaseReader,
 } from "quillmere:internal/streams/readable";
 import { currentRequest, enqueueBytes, readBYOB, requestRecord, respond } from "quillmere:internal/streams/bytes";
 import {
     abortWrite, acquireWriter, closeWrite, desiredWrite, isClosing, isErroneous, releaseWriter, writeChunk,
 } from "quillmere:internal/streams/writable";
 
-const ops = __quillmere__;
-
 /// Moves every chunk of a readable stream into a writable one, once `start` is fulfilled. Throws when it can't begin; the
 /// promise tells the rest.
 export const pipe = (source, destination, options, start = undefined) => {
     const { preventAbort, preventCancel, preventClose, signal } = dictionary(options);
-    const isAborted = signal !== undefined && ops.internal_abort_signal_aborted(signal);
+    const signals = signal !== undefined && load("quillmere:internal/web/events");
+    const isAborted = signals && signals.internal_abort_signal_aborted(signal);
     if (source.reader || destination.writer) throw new TypeError("Cannot pipe locked streams");
     const reader = acquireReader(source, false), writer = acquireWriter(destination);
     source.disturbed = true;
@@ -38,14 +39,14 @@ export const pipe = (source, destination, options, start = undefined) => {
     };
 
     const onAbort = () => {
-        if (!sourceClosed) stopWith("abort", ops.internal_abort_signal_reason(signal));
+        if (!sourceClosed) stopWith("abort", signals.internal_abort_signal_reason(signal));
     };
     if (isAborted) onAbort();
     else if (source.state === "errored") stopWith("source", source.error);
     else if (isErroneous(destination)) stopWith("destination", destination.error);
     else if (source.state === "closed") stopWith("close");
     else if (isClosing(destination)) stopWith("destination", new TypeError("Destination is closing"));
-    else if (signal !== undefined) ops.internal_abort_signal_add(signal, onAbort);
+    else if (signals) signals.internal_abort_signal_add(signal, onAbort);
 
     upon(reader.closed, () => {
         sourceClosed = true;
@@ -76,7 +77,7 @@ export const pipe = (source, destination, options, start = undefined) => {
 
     /// What the other side has to learn.
     const finish = () => {
-        const { kind, reason } = shutdown, actions = [];
+        const { kind, reason } = shutdown, actions = new List();
         if (kind === "close" && !preventClose) {
             if (isErroneous(destination)) actions.push(failed(destination.error));
             else if (!isClosing(destination)) actions.push(closeWrite(destination));
@@ -107,7 +108,7 @@ export const pipe = (source, destination, options, start = undefined) => {
         } finally {
             releaseReader(reader);
             releaseWriter(writer);
-            if (signal !== undefined) ops.internal_abort_signal_remove(signal, onAbort);
+            if (signals) signals.internal_abort_signal_remove(signal, onAbort);
         }
     })();
 };
@@ -116,7 +117,8 @@ export const pipe = (source, destination, options, start = undefined) => {
 export const tee = source => {
     let reader, reading = false, readAgain, finished = false;
     const cancellation = newPromise(true);
-    const branches = [0, 1].map(index => ({ index, stream: undefined, cancelled: false, reason: undefined }));
+    const makeBranch = index => ({ index, stream: undefined, cancelled: false, reason: undefined });
+    const branches = List.from([makeBranch(0), makeBranch(1)]);
 
     const finish = tell => {
         finished = true;
@@ -187,14 +189,14 @@ export const tee = source => {
         branch.cancelled = true;
         branch.reason = reason;
         if (branches.every(({ cancelled }) => cancelled)) {
-            upon(cancelRead(source, branches.map(each => each.reason)),
+            upon(cancelRead(source, [...branches.map(each => each.reason)]),
                 () => resolve(cancellation), reason => reject(cancellation, reason));
         }
         return cancellation;
     };
 
     acquire(false);
-    return branches.map(branch => {
+    return [...branches.map(branch => {
         const stream = new ReadableStream({
             __proto__: null,
             type: source.byte ? "bytes" : undefined,
@@ -203,5 +205,5 @@ export const tee = source => {
         }, { __proto__: null, highWaterMark: source.byte ? 0 : 1 });
         branch.stream = readState(stream);
         return stream;
-    });
+    })];
 };

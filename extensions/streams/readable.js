@@ -2,17 +2,17 @@
 // these records do the work, and pipes and tees use them directly.
 
 import {
-    call, checkInternal, checkSize, dictionary, failed, incompatible, internal, isObject, measure, method, newPromise,
-    Queue, readStrategy, reject, replaceRejected, resolve, resolved, rethrow, toByteCount, toEnum, toHighWaterMark, upon,
+    apply, call, define, defineClass, dictionary, failed, isObject, List, newPromise, reject, resolve, resolved, upon,
+} from "quillmere:internal/kit";
+import {
+    checkInternal, checkSize, incompatible, internal, measure, method, Queue, readStrategy, replaceRejected, rethrow,
+    streamReceiver, toByteCount, toEnum, toHighWaterMark,
 } from "quillmere:internal/streams/common";
 import {
-    autoAllocate, endsWhole, invalidateBYOB, readBYOB, ReadableByteStreamController,
+    autoAllocate, endsWhole, invalidateBYOB, ReadableByteStreamController, readBYOB,
 } from "quillmere:internal/streams/bytes";
-import { define, defineClass } from "quillmere:internal/kit";
 import { pipe, tee } from "quillmere:internal/streams/pipe";
 import { writeState } from "quillmere:internal/streams/writable";
-
-const { apply } = Reflect;
 
 // --- Streams
 
@@ -78,7 +78,7 @@ export const closeRead = state => {
 
 const dropBytes = state => {
     state.queue.clear();
-    state.into = [];
+    state.into = new List();
     invalidateBYOB(state);
 };
 
@@ -114,7 +114,7 @@ export const released = () => new TypeError("Reader lock was released");
 export const acquireReader = (state, byob, isPublic = false) => {
     if (state.reader) throw new TypeError("ReadableStream is locked");
     if (byob && !state.byte) throw new TypeError("BYOB requires a byte stream");
-    const reader = { stream: state, byob, isPublic, requests: [], closed: newPromise(true) };
+    const reader = { stream: state, byob, isPublic, requests: new List(), closed: newPromise(true) };
     state.reader = reader;
     if (state.state === "closed") resolve(reader.closed);
     if (state.state === "errored") reject(reader.closed, state.error);
@@ -205,7 +205,7 @@ let controlledStream;
 
 export class ReadableStreamDefaultController {
     #stream;
-    static { controlledStream = value => isObject(value) && #stream in value ? value.#stream : incompatible(); }
+    static { controlledStream = streamReceiver(self => #stream in self && self.#stream); }
     constructor(token, state) {
         checkInternal(token);
         this.#stream = state;
@@ -325,7 +325,7 @@ export class ReadableStream {
             highWaterMark: toHighWaterMark(highWaterMark, byte ? 0 : 1), size, queue: new Queue(),
             source, pull, cancel, controller: undefined, reader: undefined,
             // Of byte streams: reads into buffers, and reads that are fulfilled once the bytes are spread.
-            byte, autoAllocate: byte ? autoAllocateChunkSize : undefined, into: [],
+            byte, autoAllocate: byte ? autoAllocateChunkSize : undefined, into: new List(),
             byobRequest: null, settlements: null,
             onPulled: () => endPull(state), onFailure: reason => errorRead(state, reason),
         };

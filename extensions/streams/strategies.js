@@ -1,7 +1,6 @@
 // The queuing strategies: how much a chunk counts, and how much a queue should hold.
 
-import { defineClass } from "quillmere:internal/kit";
-import { dictionary, isObject } from "quillmere:internal/streams/common";
+import { defineClass, dictionary, isObject } from "quillmere:internal/kit";
 
 const readMark = init => {
     const { highWaterMark } = dictionary(init);

@@ -4,29 +4,28 @@
 //
 // Messages go through a transport: an object with a `prefix` for the bridges' names and `send(json, sharedValues)`.
 
-import { newPromise, resolve, upon } from "quillmere:internal/streams/common";
+import {
+    List, newPromise, parseJSON, resolve, SafeMap, SafeSet, setTimeout, toJSON, upon,
+} from "quillmere:internal/kit";
 import { pipe } from "quillmere:internal/streams/pipe";
 import {
     closeRead, enqueueRead, errorRead, isReadable, ReadableStream, readState,
 } from "quillmere:internal/streams/readable";
 import { isTransform, joinStreams } from "quillmere:internal/streams/transform";
+import { deserialize, serialize } from "quillmere:internal/web/clone";
+import { DOMException } from "quillmere:internal/web/dom_exception";
 import { errorWrite, isWritable, WritableStream, writeState } from "quillmere:internal/streams/writable";
-
-const { stringify, parse } = JSON;
-const {
-    setTimeout, DOMException, __quillmere_structured_serialize: serialize, __quillmere_structured_deserialize: deserialize,
-} = globalThis;
 
 const opposite = { readable: "writable", writable: "readable" };
 
 // --- Bridges. Those of the sender live until they end; those of the receiver go with their streams.
 
-const tables = new Map();  // by transport: from "id/side" to a function that answers the bridge, if it is still there
+const tables = new SafeMap();  // by transport: from "id/side" to a function that answers the bridge, if it is still there
 const collected = new FinalizationRegistry(address => {
     if (removeBridge(address)) tryPost(address, "error", new TypeError("Transferred stream was collected"));
 });
 /// Ends that wait for their peer: somebody awaits them, though perhaps only through a promise.
-const waiting = new Set();
+const waiting = new SafeSet();
 
 const removeBridge = ({ transport, id, side }) => {
     const table = tables.get(transport), removed = table?.delete(`${id}/${side}`);
@@ -36,8 +35,8 @@ const removeBridge = ({ transport, id, side }) => {
 
 const post = ({ transport, id, side }, op, value) => {
     const { json, sharedValues } = serialize(value);
-    const address = `{"id":${stringify(id)},"side":"${opposite[side]}","op":"${op}"}`;
-    transport.send(`{"streamTransfer":${address},"payload":${stringify(json)}}`, sharedValues);
+    const address = `{"id":${toJSON(id)},"side":"${opposite[side]}","op":"${op}"}`;
+    transport.send(`{"streamTransfer":${address},"payload":${toJSON(json)}}`, sharedValues);
 };
 
 const tryPost = (address, op, value) => {
@@ -116,7 +115,7 @@ const makeWritableEnd = bridge => new WritableStream({
 const createBridge = (transport, id, side, isReceiver) => {
     const bridge = { transport, id, side, stream: undefined, gate: newPromise(false), ended: false, failure: undefined };
     bridge.stream = side === "readable" ? makeReadableEnd(bridge) : makeWritableEnd(bridge);
-    if (!tables.has(transport)) tables.set(transport, new Map());
+    if (!tables.has(transport)) tables.set(transport, new SafeMap());
     const reference = isReceiver && new WeakRef(bridge);
     tables.get(transport).set(`${id}/${side}`, isReceiver ? () => reference.deref() : () => bridge);
     if (isReceiver) collected.register(bridge, { transport, id, side }, bridge);
@@ -129,7 +128,7 @@ const kind = value =>
     isReadable(value) ? "readable" : isWritable(value) ? "writable" : isTransform(value) ? "transform" : undefined;
 
 const validate = list => {
-    const seen = new Set();
+    const seen = new SafeSet();
     for (const item of list) {
         const sides = isTransform(item) ? [item.readable, item.writable] : kind(item) ? [item] : [];
         for (const side of sides) {
@@ -147,9 +146,8 @@ let lastId = 0;
 /// Chunks begin to move when the caller runs what is added to `startActions`.
 const exportStream = (stream, transport, startActions) => {
     if (isTransform(stream)) {
-        const [readable, writable] =
-            [stream.readable, stream.writable].map(side => exportStream(side, transport, startActions));
-        return { kind: "transform", readable, writable };
+        const readable = exportStream(stream.readable, transport, startActions);
+        return { kind: "transform", readable, writable: exportStream(stream.writable, transport, startActions) };
     }
     const ownKind = kind(stream), id = `${transport.prefix}/${++lastId}`, start = newPromise(false);
     const bridge = createBridge(transport, id, opposite[ownKind], false);
@@ -182,7 +180,7 @@ const receive = (bridge, op, value) => {
 
 /// Answers false for a message that isn't about streams.
 const dispatch = (json, sharedValues, transport) => {
-    const { streamTransfer, payload } = parse(json);
+    const { streamTransfer, payload } = parseJSON(json);
     if (streamTransfer === undefined) return false;
     const bridge = tables.get(transport)?.get(`${streamTransfer.id}/${streamTransfer.side}`)?.();
     if (!bridge) return true;
@@ -195,7 +193,7 @@ const dispatch = (json, sharedValues, transport) => {
 };
 
 const disconnect = transport => {
-    for (const find of [...tables.get(transport)?.values() ?? []]) {
+    for (const find of List.from(tables.get(transport)?.values() ?? [])) {
         const bridge = find();
         if (bridge) failBridge(bridge, new TypeError("Stream transfer worker stopped"), false);
     }

@@ -1,16 +1,15 @@
 // TransformStream: what is written to one side comes out of the other, changed by a transformer.
 
-import { defineClass } from "quillmere:internal/kit";
 import {
-    call, checkInternal, dictionary, incompatible, internal, isObject, method, newPromise, readStrategy, reject, resolve,
-    resolved, upon,
+    apply, call, defineClass, dictionary, isObject, newPromise, reject, resolve, resolved, upon,
+} from "quillmere:internal/kit";
+import {
+    checkInternal, incompatible, internal, method, readStrategy, streamReceiver,
 } from "quillmere:internal/streams/common";
 import {
     checkReadable, closeRead, desiredRead, enqueueRead, errorRead, ReadableStream, readState,
 } from "quillmere:internal/streams/readable";
 import { errorWrite, isErroneous, WritableStream, writeState } from "quillmere:internal/streams/writable";
-
-const { apply } = Reflect;
 
 const setPressure = (state, pressure) => {
     if (state.pressure === pressure) return;
@@ -99,9 +98,7 @@ let controlledTransform;
 
 export class TransformStreamDefaultController {
     #transform;
-    static {
-        controlledTransform = value => isObject(value) && #transform in value ? value.#transform : incompatible();
-    }
+    static { controlledTransform = streamReceiver(self => #transform in self && self.#transform); }
     constructor(token, state) {
         checkInternal(token);
         this.#transform = state;

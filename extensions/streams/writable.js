@@ -1,12 +1,12 @@
 // WritableStream with its writer and controller. One write or close is in flight at a time.
 
-import { defineClass } from "quillmere:internal/kit";
 import {
-    call, checkInternal, checkSize, dictionary, failed, incompatible, internal, isObject, measure, method, newPromise,
-    Queue, readStrategy, reject, replaceRejected, resolve, resolved, toHighWaterMark, upon,
+    apply, call, defineClass, dictionary, failed, isObject, load, newPromise, reject, resolve, resolved, upon,
+} from "quillmere:internal/kit";
+import {
+    checkInternal, checkSize, incompatible, internal, measure, method, Queue, readStrategy, replaceRejected,
+    streamReceiver, toHighWaterMark,
 } from "quillmere:internal/streams/common";
-
-const { apply } = Reflect;
 
 const released = () => new TypeError("Writer lock was released");
 const closing = () => new TypeError("WritableStream is closing or closed");
@@ -121,13 +121,14 @@ export const closeWrite = state => {
     return result;
 };
 
+const events = () => load("quillmere:internal/web/events");
 /// Made for those who ask for it, be it before or after the abort.
 const signalOf = state => {
-    if (!state.abortController) {
-        state.abortController = new AbortController();
-        if (state.aborted) state.abortController.abort(state.aborted.reason);
+    if (!state.signal) {
+        state.signal = new (events().AbortSignal)();
+        if (state.aborted) events().abortSignal(state.signal, state.aborted.reason);
     }
-    return state.abortController.signal;
+    return state.signal;
 };
 
 export const abortWrite = (state, reason) => {
@@ -136,7 +137,7 @@ export const abortWrite = (state, reason) => {
     if (state.abortRequest) return state.abortRequest.result;
     // Listeners of the signal run now. They may abort or close the stream.
     state.aborted = { reason };
-    state.abortController?.abort(reason);
+    if (state.signal) events().abortSignal(state.signal, reason);
     if (state.abortRequest) return state.abortRequest.result;
     if (isOver()) return resolved();
     const result = newPromise(false);
@@ -204,7 +205,7 @@ const writeThrough = (writer, chunk) => writeChunk(writerRecord(writer), chunk);
 
 export class WritableStreamDefaultWriter {
     #writer;
-    static { writerRecord = value => isObject(value) && #writer in value ? value.#writer : incompatible(); }
+    static { writerRecord = streamReceiver(self => #writer in self && self.#writer); }
     constructor(stream) { this.#writer = acquireWriter(writeState(stream)); }
     get closed() { return call(() => writerRecord(this).closed); }
     get ready() { return call(() => writerRecord(this).ready); }
@@ -225,7 +226,7 @@ let controlledStream;
 
 export class WritableStreamDefaultController {
     #stream;
-    static { controlledStream = value => isObject(value) && #stream in value ? value.#stream : incompatible(); }
+    static { controlledStream = streamReceiver(self => #stream in self && self.#stream); }
     constructor(token, state) {
         checkInternal(token);
         this.#stream = state;
@@ -256,7 +257,7 @@ export class WritableStream {
             state: "writable", error: undefined, started: false, inFlight: undefined,
             highWaterMark: toHighWaterMark(highWaterMark, 1), size, queue: new Queue(),
             sink, write, close, abort, controller: undefined, writer: undefined, closeRequest: undefined,
-            abortController: undefined, aborted: undefined, abortRequest: undefined,
+            signal: undefined, aborted: undefined, abortRequest: undefined,
             onWritten: () => endEntry(state), onFailure: reason => failEntry(state, reason),
         };
         state.controller = new WritableStreamDefaultController(internal, state);

@@ -96,6 +96,7 @@ ThrowOr<> internal_sleep(Agent& agent, Value, Arguments arguments, Gc gc) {
 }
 
 constexpr Op ops[] = {{"internal_sleep", internal_sleep, 1}};
+constexpr Op native_ops[] = {{"setTimeout", set_timeout, 2}};
 constexpr Op global_ops[] = {
     {"setInterval", set_interval, 2},
     {"clearInterval", op<clear_timer>, 1},
@@ -111,6 +112,7 @@ constinit const Extension time_extension{
     .name = "quillmere:time",
     .ops = ops,
     .global_ops = global_ops,
+    .native_ops = native_ops,
     .modules = time_modules,
     .init = [](HostData& host) { host.make_state<TimerTable>(); },
 };

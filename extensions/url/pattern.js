@@ -1,24 +1,18 @@
 // URLPattern, after the URL Pattern Standard. The compiled pattern lies behind an id; here is its description.
 
-import { webidl } from "quillmere:internal/webidl";
+import {
+    copyProperty, defineClass, dictionary, fromEntries, isObject, keys, List, parseJSON, receiver, toJSON, toText,
+} from "quillmere:internal/kit";
 
 const ops = __quillmere__;
-const { parse: parseJSON, stringify } = JSON;
 
 const components = ["protocol", "username", "password", "hostname", "port", "pathname", "search", "hash"];
 const initMembers = ["baseURL", "hash", "hostname", "password", "pathname", "port", "protocol", "search", "username"];
 
-const isObject = value => (typeof value === "object" && value !== null) || typeof value === "function";
-
-function toText(value) {
-    if (typeof value === "symbol") throw new TypeError("Cannot convert a Symbol to a string");
-    return String(value).toWellFormed();
-}
-
 /// JSON text of texts, booleans and plain objects of them, whatever toJSON methods prototypes have.
-const toJSON = value => !isObject(value) ? stringify(value) : `{${
-    Object.keys(value).filter(key => value[key] !== undefined)
-        .map(key => `${stringify(key)}:${toJSON(value[key])}`).join()}}`;
+const describe = value => !isObject(value) ? toJSON(value) : `{${
+    List.from(keys(value)).filter(key => value[key] !== undefined)
+        .map(key => `${toJSON(key)}:${describe(value[key])}`).join()}}`;
 
 /// A whole URL or pattern as a text, or a dictionary of its components.
 function readInput(input) {
@@ -32,23 +26,16 @@ function readInput(input) {
 }
 
 function readIgnoreCase(options) {
-    if (options === undefined || options === null) return false;
-    if (!isObject(options)) throw new TypeError("Expected URLPatternOptions");
-    return !!options.ignoreCase;
+    return !!dictionary(options, "Expected URLPatternOptions").ignoreCase;
 }
 
 const collected = new FinalizationRegistry(id => ops.internal_url_pattern_release(id));
 
 let descriptionOf;
 
-class URLPattern {
+export class URLPattern {
     #description;
-    static {
-        descriptionOf = self => {
-            if (!isObject(self) || !(#description in self)) throw new TypeError("Illegal invocation");
-            return self.#description;
-        };
-    }
+    static { descriptionOf = receiver(self => #description in self && self.#description); }
 
     constructor(input = undefined, baseOrOptions = undefined, options = undefined) {
         const pattern = readInput(input);
@@ -59,7 +46,7 @@ class URLPattern {
             baseURL = toText(baseOrOptions);
         }
         const ignoreCase = readIgnoreCase(options);
-        this.#description = parseJSON(ops.internal_url_pattern_parse(toJSON({ input: pattern, baseURL, ignoreCase })));
+        this.#description = parseJSON(ops.internal_url_pattern_parse(describe({ input: pattern, baseURL, ignoreCase })));
         collected.register(this, this.#description.id);
     }
 
@@ -71,8 +58,8 @@ class URLPattern {
         const result = { inputs };
         for (const name of components) {
             const { input, groups } = answer[name];
-            const entries = description[name].groupNameList.map(group => [group, groups[group] ?? undefined]);
-            result[name] = { input, groups: Object.fromEntries(entries) };
+            const entries = List.from(description[name].groupNameList).map(group => [group, groups[group] ?? undefined]);
+            result[name] = { input, groups: fromEntries(entries) };
         }
         return result;
     }
@@ -82,15 +69,14 @@ class URLPattern {
 
 function match(self, input, baseURL, testOnly) {
     const description = descriptionOf(self), inputs = [readInput(input)];
-    if (baseURL !== undefined) inputs.push(toText(baseURL));
-    const text = toJSON({ input: inputs[0], baseURL: inputs[1] });
+    if (baseURL !== undefined) inputs[1] = toText(baseURL);
+    const text = describe({ input: inputs[0], baseURL: inputs[1] });
     return { description, inputs, answer: parseJSON(ops.internal_url_pattern_exec(description.id, text, testOnly)) };
 }
 
 for (const name of components) {
     const accessor = { get [name]() { return descriptionOf(this)[name].patternString; } };
-    Object.defineProperty(URLPattern.prototype, name, Object.getOwnPropertyDescriptor(accessor, name));
+    copyProperty(URLPattern.prototype, accessor, name);
 }
 
-webidl.configureInterface(URLPattern);
-Object.defineProperty(globalThis, "URLPattern", { value: URLPattern, writable: true, configurable: true });
+defineClass(URLPattern);

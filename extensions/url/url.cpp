@@ -243,12 +243,13 @@ constexpr Op ops[] = {
 
 }
 
-extern const ScriptSource url_scripts[];
+extern const ScriptSource url_scripts[], url_modules[];
 
 constinit const Extension url_extension{
     .name = "quillmere:url",
     .ops = ops,
     .scripts = url_scripts,
+    .modules = url_modules,
     .init =
         [](HostData& host) {
             host.make_state<LastUrl>();

@@ -1,37 +1,28 @@
 // URL and URLSearchParams, after the URL Standard. A URL is held as its text; ops read and change it.
 
-import { webidl } from "quillmere:internal/webidl";
+import {
+    apply, copyProperty, define, defineClass, getOwnPropertyDescriptor, getPrototypeOf, isObject, List, load,
+    ownKeys, parseJSON, receiver, requireArguments, SafeMap, setPrototypeOf, toJSON, toText,
+} from "quillmere:internal/kit";
 
-const ops = __quillmere__;
-const { parse: parseJSON, stringify } = JSON;
-
-const isObject = value => (typeof value === "object" && value !== null) || typeof value === "function";
-const illegalInvocation = () => { throw new TypeError("Illegal invocation"); };
-
-function toText(value) {
-    if (typeof value === "symbol") throw new TypeError("Cannot convert a Symbol to a string");
-    return String(value).toWellFormed();
-}
-
-const install = (name, value) =>
-    Object.defineProperty(globalThis, name, { value, writable: true, configurable: true });
+const ops = __quillmere__, { newBlobAddress } = import.meta.native;
 
 // --- URLSearchParams
 
-const parseList = query => parseJSON(ops.internal_url_form_parse(query));
-// Only strings go to `stringify`: a toJSON method of somebody's prototype plays no part.
+const parseList = query => List.from(parseJSON(ops.internal_url_form_parse(query)));
+// Only strings go to `toJSON`: a toJSON method of somebody's prototype plays no part.
 const serializeList = list => ops.internal_url_form_serialize(
-    `[${list.map(([name, value]) => `[${stringify(name)},${stringify(value)}]`).join()}]`);
+    `[${list.map(([name, value]) => `[${toJSON(name)},${toJSON(value)}]`).join()}]`);
 
 /// The value as something that can be iterated, its iterator method read once.
 function iterable(value, method = value[Symbol.iterator]) {
     if (typeof method !== "function") throw new TypeError("Value is not iterable");
-    return { [Symbol.iterator]: () => method.call(value) };
+    return { [Symbol.iterator]: () => apply(method, value, []) };
 }
 
 function readPair(pair) {
     if (!isObject(pair)) throw new TypeError("Each query pair must be an iterable object");
-    const items = [];
+    const items = new List();
     for (const item of iterable(pair)) items.push(toText(item));
     if (items.length !== 2) throw new TypeError("Each query pair must contain exactly two values");
     return items;
@@ -42,28 +33,29 @@ function makeList(init) {
         const text = toText(init ?? "");
         return parseList(text.startsWith("?") ? text.slice(1) : text);
     }
-    const list = [], method = init[Symbol.iterator];
+    const list = new List(), method = init[Symbol.iterator];
     if (method !== undefined && method !== null) {
         for (const pair of iterable(init, method)) list.push(readPair(pair));
         return list;
     }
-    const record = new Map();
-    for (const key of Reflect.ownKeys(init)) {
-        if (Reflect.getOwnPropertyDescriptor(init, key)?.enumerable) record.set(toText(key), toText(init[key]));
+    const record = new SafeMap();
+    for (const key of ownKeys(init)) {
+        if (getOwnPropertyDescriptor(init, key)?.enumerable) record.set(toText(key), toText(init[key]));
     }
-    return [...record];
+    return List.from(record);
 }
 
 /// The state of a URLSearchParams: its list of pairs, and who wants to know of changes.
 let stateOf;
 
-class URLSearchParams {
+export class URLSearchParams {
     #state;
     static {
+        const find = receiver(self => #state in self && self.#state);
         stateOf = (self, given = 0, required = 0) => {
-            if (!isObject(self) || !(#state in self)) illegalInvocation();
+            const state = find(self);
             if (given < required) throw new TypeError("Not enough arguments");
-            return self.#state;
+            return state;
         };
     }
 
@@ -85,7 +77,7 @@ class URLSearchParams {
         return stateOf(this, arguments.length, 1).list.find(matcher(name))?.[1] ?? null;
     }
     getAll(name) {
-        return stateOf(this, arguments.length, 1).list.filter(matcher(name)).map(pair => pair[1]);
+        return [...stateOf(this, arguments.length, 1).list.filter(matcher(name)).map(pair => pair[1])];
     }
     has(name, value = undefined) {
         return stateOf(this, arguments.length, 1).list.some(matcher(name, value));
@@ -112,7 +104,7 @@ class URLSearchParams {
         if (typeof callback !== "function") throw new TypeError("Callback must be callable");
         for (let i = 0; i < state.list.length; i++) {
             const [name, value] = state.list[i];
-            callback.call(thisArg, value, name, this);
+            apply(callback, thisArg, [value, name, this]);
         }
     }
     keys() { return new PairIterator(stateOf(this), pair => pair[0]); }
@@ -126,18 +118,21 @@ function matcher(name, value) {
     return pair => pair[0] === wantedName && (wantedValue === undefined || pair[1] === wantedValue);
 }
 
+let checkIterator;
+
 /// Walks over the list as it is at each step.
 class PairIterator {
     #state;
     #select;
     #index = 0;
+    static { checkIterator = receiver(self => #state in self); }
 
     constructor(state, select) {
         this.#state = state;
         this.#select = select;
     }
     next() {
-        if (!isObject(this) || !(#state in this)) illegalInvocation();
+        checkIterator(this);
         const pair = this.#state?.list[this.#index++];
         if (pair) return { value: this.#select(pair), done: false };
         this.#state = null;
@@ -145,28 +140,23 @@ class PairIterator {
     }
 }
 delete PairIterator.prototype.constructor;
-Object.setPrototypeOf(PairIterator.prototype, Object.getPrototypeOf(Object.getPrototypeOf([][Symbol.iterator]())));
-Object.defineProperty(PairIterator.prototype, "next", { enumerable: true });
-Object.defineProperty(PairIterator.prototype, Symbol.toStringTag,
-    { value: "URLSearchParams Iterator", configurable: true });
+setPrototypeOf(PairIterator.prototype, getPrototypeOf(getPrototypeOf(new List().values())));
+defineClass(PairIterator, "URLSearchParams Iterator");
 
-webidl.configureInterface(URLSearchParams);
-Object.defineProperty(URLSearchParams.prototype, Symbol.iterator,
-    { value: URLSearchParams.prototype.entries, writable: true, configurable: true });
-install("URLSearchParams", URLSearchParams);
-webidl.converters.URLSearchParams = value => (stateOf(value), value);
+defineClass(URLSearchParams);
+define(URLSearchParams.prototype, Symbol.iterator, URLSearchParams.prototype.entries);
+export const toURLSearchParams = value => (stateOf(value), value);
 
 // --- URL
 
-const blobs = new Map();
-globalThis.__quillmere_blob_store = blobs;
+const blobs = new SafeMap();
+export { blobs as __quillmere_blob_store };
 
 function readArguments(given, url, base, prefix) {
-    webidl.requiredArguments(given, 1, prefix);
-    return [
-        webidl.converters.USVString(url, prefix, "Argument 1"),
-        base === undefined ? undefined : webidl.converters.USVString(base, prefix, "Argument 2"),
-    ];
+    requireArguments(given, 1, prefix);
+    const read = (value, place) => toText(value, () =>
+        `${prefix}: Argument ${place} is a symbol, which cannot be converted to a string`);
+    return [read(url, 1), base === undefined ? undefined : read(base, 2)];
 }
 
 /// The text of the parsed URL. An empty base is none.
@@ -175,15 +165,16 @@ function parseURL(url, base = "") {
     return href.startsWith("Error:") ? null : href;
 }
 
-let getHref, setHref;
+let checkURL, getHref, setHref;
 
-class URL {
+export class URL {
     #href;
     #searchParams = null;
     #searchParamsChanged = false;  // since they were last written into the text
     static {
+        checkURL = receiver(self => #href in self);
         getHref = self => {
-            if (!isObject(self) || !(#href in self)) illegalInvocation();
+            checkURL(self);
             if (self.#searchParamsChanged) {
                 self.#href = ops.internal_url_set_search(self.#href, serializeList(stateOf(self.#searchParams).list));
                 self.#searchParamsChanged = false;
@@ -211,11 +202,9 @@ class URL {
     }
 
     static createObjectURL(blob) {
-        if (typeof Blob !== "function" || !(blob instanceof Blob))
+        if (!load("quillmere:internal/file/blob").isBlob(blob))
             throw new TypeError("Failed to execute 'createObjectURL' on 'URL': Overload resolution failed.");
-        const id = typeof globalThis.crypto?.randomUUID === "function"
-            ? crypto.randomUUID() : `${Date.now().toString(16)}-${Math.random().toString(16).slice(2)}`;
-        const url = `blob:null/${id}`;
+        const url = newBlobAddress();
         blobs.set(url, blob);
         return url;
     }
@@ -231,7 +220,7 @@ class URL {
     }
     get origin() { return ops.internal_url_get_origin(getHref(this)); }
     get searchParams() {
-        if (!isObject(this) || !(#href in this)) illegalInvocation();
+        checkURL(this);
         if (!this.#searchParams) {
             this.#searchParams = new URLSearchParams(`?${ops.internal_url_get_search(this.#href)}`);
             stateOf(this.#searchParams).update = () => { this.#searchParamsChanged = true; };
@@ -257,19 +246,11 @@ function definePart(name, mark = "") {
             if (changed !== href) setHref(this, changed);
         },
     };
-    Object.defineProperty(URL.prototype, name, Object.getOwnPropertyDescriptor(accessors, name));
+    copyProperty(URL.prototype, accessors, name);
 }
 for (const name of ["protocol", "username", "password", "host", "hostname", "port", "pathname"]) definePart(name);
 definePart("search", "?");
 definePart("hash", "#");
 
-webidl.configureInterface(URL);
-install("URL", URL);
-webidl.converters.URL = (value, prefix, context) => {
-    try {
-        getHref(value);
-    } catch {
-        throw webidl.makeException(TypeError, "is not of type URL", prefix, context);
-    }
-    return value;
-};
+defineClass(URL);
+export const toURL = value => (getHref(value), value);

@@ -1,5 +1,8 @@
 // navigator.getBattery and BatteryManager.
 
+import { report } from "quillmere:internal/kit";
+import { Event } from "quillmere:internal/web/events";
+
 const initial = { charging: false, chargingTime: Infinity, dischargingTime: Infinity, level: 1 };
 const readings = Object.keys(initial);
 
@@ -21,7 +24,7 @@ const readBattery = () => {
     };
 };
 
-class BatteryManager {
+export class BatteryManager {
     #now = initial;
     #listeners = new Map();  // by type: from what was registered to the function that is called
 
@@ -48,7 +51,7 @@ class BatteryManager {
             try {
                 listener(event);
             } catch (error) {
-                console.error(`Error in event listener for ${event.type}:`, error);
+                report(`Error in event listener for ${event.type}:`, error);
             }
         }
         return true;
@@ -71,12 +74,11 @@ class BatteryManager {
         try {
             handler.call(this, event);
         } catch (error) {
-            console.error(`Error in battery event handler on${type}:`, error);
+            report(`Error in battery event handler on${type}:`, error);
         }
     }
 }
 
 let shared;
 
-globalThis._getBattery = async function _getBattery() { return shared ??= new BatteryManager(); };
-globalThis.BatteryManager = BatteryManager;
+export async function _getBattery() { return shared ??= new BatteryManager(); }

@@ -3,13 +3,16 @@
 // A value becomes a tree of records, one for each value in it. Objects are numbered in the order in which they are met; a
 // later meeting is written as a reference, so shared objects and cycles survive. Only packets turn the records into text.
 
-import { load } from "quillmere:internal/kit";
+import {
+    define, getOwnPropertyDescriptor, getPrototypeOf, getterOf, hasOwn, isArray, keys, List, load, methodOf, parseJSON,
+    SafeMap, SafeSet, toJSON,
+} from "quillmere:internal/kit";
+import { DOMException } from "quillmere:internal/web/dom_exception";
 
-const { parse: parseJSON, stringify } = JSON;
 const { prototype: objectPrototype } = Object;
 const {
     ArrayBuffer, SharedArrayBuffer, DataView, Uint8Array, Int8Array, Uint8ClampedArray, Int16Array, Uint16Array, Int32Array,
-    Uint32Array, Float32Array, Float64Array, BigInt64Array, BigUint64Array, DOMException,
+    Uint32Array, Float32Array, Float64Array, BigInt64Array, BigUint64Array,
 } = globalThis;
 const arrayTypes = {
     Int8Array, Uint8Array, Uint8ClampedArray, Int16Array, Uint16Array, Int32Array, Uint32Array, Float32Array, Float64Array,
@@ -20,13 +23,13 @@ const errorTypes = { Error, EvalError, RangeError, ReferenceError, SyntaxError, 
 const cloneError = message => new DOMException(message, "DataCloneError");
 const isCloneError = error => error instanceof DOMException && error.name === "DataCloneError";
 
-const getter = (prototype, key) => {
-    const { get } = Object.getOwnPropertyDescriptor(prototype, key);
-    return object => get.call(object);
-};
-const elementTypeOf = getter(Object.getPrototypeOf(Uint8Array.prototype), Symbol.toStringTag);
-const isDetached = getter(ArrayBuffer.prototype, "detached");
-const { transferToFixedLength } = ArrayBuffer.prototype;
+const elementTypeOf = getterOf("typed_array_prototype", Symbol.toStringTag);
+const isDetached = getterOf("array_buffer_prototype", "detached");
+const takeBytes = methodOf("array_buffer_prototype", "transferToFixedLength");
+const joinNumbers = methodOf("typed_array_prototype", "join");
+const entriesOf = methodOf("map_prototype", "entries"), setEntry = methodOf("map_prototype", "set");
+const valuesOf = methodOf("set_prototype", "values"), addValue = methodOf("set_prototype", "add");
+const timeOf = methodOf("date_prototype", "getTime");
 
 /// How streams are transferred: most clones do without.
 const streams = () => load("quillmere:internal/streams/transfer").streamTransfer;
@@ -36,11 +39,15 @@ const streams = () => load("quillmere:internal/streams/transfer").streamTransfer
 /// Numbers that JSON lacks are written as text.
 const numberData = number => Object.is(number, -0) ? "-0" : Number.isFinite(number) ? number : String(number);
 
-const wrappers = [[Boolean, value => value], [Number, numberData], [String, value => value], [BigInt, String]]
-    .map(([Type, toData]) => ({ Type, toData, valueOf: Type.prototype.valueOf }));
+const wrappers = [
+    { Type: Boolean, toData: value => value, valueOf: methodOf("boolean_prototype", "valueOf") },
+    { Type: Number, toData: numberData, valueOf: methodOf("number_prototype", "valueOf") },
+    { Type: String, toData: value => value, valueOf: methodOf("string_prototype", "valueOf") },
+    { Type: BigInt, toData: String, valueOf: methodOf("bigint_prototype", "valueOf") },
+];
 
 function writeTree(value, transferList) {
-    const ids = new Map(), sharedValues = [];
+    const ids = new SafeMap(), sharedValues = new List();
 
     function write(value) {
         switch (typeof value) {
@@ -62,18 +69,18 @@ function writeTree(value, transferList) {
         const id = ids.size;
         ids.set(object, id);
 
-        if (Array.isArray(object)) return writeArray(object, id);
+        if (isArray(object)) return writeArray(object, id);
         // Data may have a key "constructor" itself.
-        const constructor = Object.getPrototypeOf(object)?.constructor;
+        const constructor = getPrototypeOf(object)?.constructor;
         if (constructor === undefined || constructor === Object) {
-            const properties = Object.create(null);
-            for (const key of Object.keys(object)) properties[key] = write(object[key]);
+            const properties = { __proto__: null };
+            for (const key of keys(object)) properties[key] = write(object[key]);
             return { type: "Object", id, properties };
         }
         for (const { Type, toData, valueOf } of wrappers) {
-            if (object instanceof Type) return { type: Type.name, id, value: toData(valueOf.call(object)) };
+            if (object instanceof Type) return { type: Type.name, id, value: toData(valueOf(object)) };
         }
-        if (object instanceof Date) return { type: "Date", id, value: numberData(Date.prototype.getTime.call(object)) };
+        if (object instanceof Date) return { type: "Date", id, value: numberData(timeOf(object)) };
         if (object instanceof RegExp) throw cloneError("RegExp objects are not yet supported for cloning in this runtime");
         if (object instanceof ArrayBuffer) return writeBuffer(object, id);
         if (object instanceof SharedArrayBuffer)
@@ -85,16 +92,16 @@ function writeTree(value, transferList) {
                 : { type: "DataView", id, buffer, byteOffset, byteLength: object.byteLength };
         }
         if (object instanceof Map)
-            return { type: "Map", id, entries: [...object.entries()].map(([key, value]) => [write(key), write(value)]) };
-        if (object instanceof Set) return { type: "Set", id, values: [...object.values()].map(value => write(value)) };
+            return { type: "Map", id, entries: List.from(entriesOf(object)).map(([key, value]) => [write(key), write(value)]) };
+        if (object instanceof Set) return { type: "Set", id, values: List.from(valuesOf(object)).map(value => write(value)) };
         if (object instanceof DOMException)
             return { type: "DOMException", id, name: object.name, message: object.message };
         if (object instanceof Error) {
-            const { name, stack } = object, message = Object.getOwnPropertyDescriptor(object, "message");
+            const { name, stack } = object, message = getOwnPropertyDescriptor(object, "message");
             return {
                 type: "Error", id,
-                name: typeof name === "string" && Object.hasOwn(errorTypes, name) ? name : "Error",
-                message: message && "value" in message ? String(message.value) : "",
+                name: typeof name === "string" && hasOwn(errorTypes, name) ? name : "Error",
+                message: message && hasOwn(message, "value") ? String(message.value) : "",
                 stack,
             };
         }
@@ -109,15 +116,15 @@ function writeTree(value, transferList) {
     /// `elements` reach to the first hole; what lies behind it is written with its index, since a long array may be nearly
     /// empty.
     function writeArray(array, id) {
-        const { length } = array, elements = [], record = { type: "Array", id, length, elements };
+        const { length } = array, elements = new List(), record = { type: "Array", id, length, elements, behindHole: undefined };
         for (let i = 0; i < length; i++) {
             const value = array[i];
             if (value === undefined && !(i in array)) break;
             elements.push(write(value));
         }
         if (elements.length === length) return record;
-        record.behindHole = [];
-        for (const key of Object.keys(array)) {
+        record.behindHole = new List();
+        for (const key of keys(array)) {
             const index = key >>> 0;
             if (index > elements.length && index < length && String(index) === key)
                 record.behindHole.push([index, write(array[index])]);
@@ -146,7 +153,7 @@ function writeTree(value, transferList) {
 }
 
 function validateTransferList(list) {
-    const seen = new Set();
+    const seen = new SafeSet();
     for (const item of list) {
         const isBuffer = item instanceof ArrayBuffer;
         if (seen.has(item) || !(isBuffer || streams().kind(item)))
@@ -160,13 +167,13 @@ function validateTransferList(list) {
 /// Writes the value and then takes from the sender what is transferred. Streams begin to flow once `finish` has made the
 /// packet of the records.
 function writePacket(value, transfer, transport, finish = records => records) {
-    const list = [...transfer];
+    const list = List.from(transfer);
     validateTransferList(list);
     const { root, sharedValues } = writeTree(value, list);
     validateTransferList(list);  // getters of the value may have detached a buffer or locked a stream
-    const startActions = [];
+    const startActions = new List();
     const transfers = list.map(item => item instanceof ArrayBuffer
-        ? { kind: "buffer", bytes: transferToFixedLength.call(item) } : streams().export(item, transport ?? streams().local, startActions));
+        ? { kind: "buffer", bytes: takeBytes(item) } : streams().export(item, transport ?? streams().local, startActions));
     const packet = finish({ root, transferList: list.length, transfers });
     for (const start of startActions) start();
     return { packet, sharedValues };
@@ -178,14 +185,14 @@ const toBuffer = bytes => bytes instanceof ArrayBuffer ? bytes : new Uint8Array(
 
 function setProperty(object, key, value) {
     if (key in objectPrototype) {  // which may have setters, or be frozen
-        Object.defineProperty(object, key, { value, writable: true, enumerable: true, configurable: true });
+        define(object, key, value, true);
     } else {
         object[key] = value;
     }
 }
 
 function readTree(root, transferred, sharedValues) {
-    const objects = new Map();
+    const objects = new SafeMap();
     const remember = (record, object) => (objects.set(record.id, object), object);
 
     function read(record) {
@@ -202,12 +209,12 @@ function readTree(root, transferred, sharedValues) {
         switch (record.type) {
             case "Map": {
                 const map = remember(record, new Map());
-                for (const [key, value] of record.entries) map.set(read(key), read(value));
+                for (const [key, value] of record.entries) setEntry(map, read(key), read(value));
                 return map;
             }
             case "Set": {
                 const set = remember(record, new Set());
-                for (const value of record.values) set.add(read(value));
+                for (const value of record.values) addValue(set, read(value));
                 return set;
             }
             case "Array": {
@@ -218,7 +225,7 @@ function readTree(root, transferred, sharedValues) {
             }
             case "Object": {
                 const object = remember(record, {});
-                for (const key of Object.keys(record.properties)) setProperty(object, key, read(record.properties[key]));
+                for (const key of keys(record.properties)) setProperty(object, key, read(record.properties[key]));
                 return object;
             }
             default: return remember(record, readLeaf(record));
@@ -250,7 +257,7 @@ function readTree(root, transferred, sharedValues) {
                 return new arrayTypes[record.constructor](read(record.buffer), record.byteOffset, record.length);
             case "DOMException": return new DOMException(record.message, record.name);
             case "Error": {
-                const error = new (Object.hasOwn(errorTypes, record.name) ? errorTypes[record.name] : Error)(record.message);
+                const error = new (hasOwn(errorTypes, record.name) ? errorTypes[record.name] : Error)(record.message);
                 error.name = record.name;
                 if (record.stack) error.stack = record.stack;
                 return error;
@@ -262,8 +269,8 @@ function readTree(root, transferred, sharedValues) {
     return read(root);
 }
 
-function readPacket({ root, transfers = [] }, transferredValues, sharedValues, transport) {
-    const transferred = transfers.map(descriptor => {
+function readPacket({ root, transfers }, transferredValues, sharedValues, transport) {
+    const transferred = List.from(transfers ?? []).map(descriptor => {
         switch (descriptor.kind) {
             case "localBuffer": return transferredValues[descriptor.index];
             case "buffer": return toBuffer(descriptor.bytes);
@@ -279,38 +286,29 @@ const checkBuffer = value => {
     if (!(value instanceof ArrayBuffer)) throw new TypeError("Expected an ArrayBuffer");
     return value;
 };
-Object.assign(__quillmere__, {
-    internal_transfer_array_buffer: buffer => transferToFixedLength.call(checkBuffer(buffer)),
-    internal_is_detached_array_buffer: buffer => isDetached(checkBuffer(buffer)),
-});
+export const internal_transfer_array_buffer = buffer => takeBytes(checkBuffer(buffer));
+export const internal_is_detached_array_buffer = buffer => isDetached(checkBuffer(buffer));
 
-globalThis.structuredClone = function structuredClone(value, options = {}) {
+export function structuredClone(value, options = {}) {
     const { packet, sharedValues } = writePacket(value, options?.transfer || []);
     return readPacket(packet, [], sharedValues);
-};
+}
 
 /// The JSON text of records. No `toJSON` that a script defined plays a part.
 function toText(data) {
-    if (typeof data !== "object" || data === null) return stringify(data);
-    if (data instanceof ArrayBuffer) return `[${new Uint8Array(data).join()}]`;
-    const members = [];
-    if (Array.isArray(data)) {
-        for (const item of data) members.push(toText(item));
-        return `[${members.join()}]`;
-    }
-    for (const key of Object.keys(data)) {
-        if (data[key] !== undefined) members.push(`${stringify(key)}:${toText(data[key])}`);
-    }
+    if (typeof data !== "object" || data === null) return toJSON(data);
+    if (data instanceof ArrayBuffer) return `[${joinNumbers(new Uint8Array(data))}]`;
+    if (isArray(data)) return `[${List.from(data).map(toText).join()}]`;
+    const members = new List();
+    for (const key of keys(data)) if (data[key] !== undefined) members.push(`${toJSON(key)}:${toText(data[key])}`);
     return `{${members.join()}}`;
 }
 
-globalThis.__quillmere_structured_serialize = (value, transfer = [], transport = undefined) => {
-    const { packet, sharedValues } =
-        writePacket(value, transfer, transport, toText);
+export const serialize = (value, transfer = [], transport = undefined) => {
+    const { packet, sharedValues } = writePacket(value, transfer, transport, toText);
     return { json: packet, sharedValues };
 };
-
-globalThis.__quillmere_structured_deserialize =
-    (payload, transferredValues = [], sharedValues = [], transport = undefined) =>
-        typeof payload === "string" && payload !== ""
-            ? readPacket(parseJSON(payload), transferredValues, sharedValues, transport) : undefined;
+export const deserialize = (payload, transferredValues = [], sharedValues = [], transport = undefined) =>
+    typeof payload === "string" && payload !== ""
+        ? readPacket(parseJSON(payload), transferredValues, sharedValues, transport) : undefined;
+export { serialize as __quillmere_structured_serialize, deserialize as __quillmere_structured_deserialize };

@@ -1,5 +1,7 @@
 // DOMException, with its legacy codes.
 
+import { defineClass, defineProperty, hasOwn } from "quillmere:internal/kit";
+
 const codes = {
     IndexSizeError: 1,
     HierarchyRequestError: 3,
@@ -31,7 +33,7 @@ export class DOMException extends Error {
     constructor(message, name = "InvalidStateError") {
         super(message);
         this.name = name;
-        this.#code = Object.hasOwn(codes, name) ? codes[name] : 0;
+        this.#code = hasOwn(codes, name) ? codes[name] : 0;
     }
 
     get code() {
@@ -47,10 +49,8 @@ const constants = [
     "TYPE_MISMATCH_ERR", "SECURITY_ERR", "NETWORK_ERR", "ABORT_ERR", "URL_MISMATCH_ERR", "QUOTA_EXCEEDED_ERR", "TIMEOUT_ERR",
     "INVALID_NODE_TYPE_ERR", "DATA_CLONE_ERR",
 ];
-constants.forEach((name, index) => {
-    for (const holder of [DOMException, DOMException.prototype])
-        Object.defineProperty(holder, name, { value: index + 1, enumerable: true });
-});
-
-Object.defineProperty(DOMException.prototype, "code", { enumerable: true });
-Object.defineProperty(DOMException.prototype, Symbol.toStringTag, { value: "DOMException", configurable: true });
+for (const holder of [DOMException, DOMException.prototype]) {
+    let code = 0;
+    for (const name of constants) defineProperty(holder, name, { __proto__: null, value: ++code, enumerable: true });
+}
+defineClass(DOMException);

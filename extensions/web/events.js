@@ -1,7 +1,10 @@
 // Events, event targets and abort signals, after the DOM Standard. No class of the runtime is a node, but objects of scripts
 // that carry `nodeType` and `parentNode` form trees that events travel through.
 
-import { webidl } from "quillmere:internal/webidl";
+import { apply, defineClass, List, report, SafeSet, setTimeout } from "quillmere:internal/kit";
+import { DOMException } from "quillmere:internal/web/dom_exception";
+
+const { internal_performance_now: now } = __quillmere__;
 
 const missing = (method, wanted, present) =>
     new TypeError(`Failed to execute '${method}' on 'EventTarget': ` +
@@ -17,7 +20,7 @@ const require = (method, type, callback, needsCallback) => {
 
 let state; // the inner state of an event, for the dispatch
 
-class Event {
+export class Event {
     #state;
     static { state = event => event.#state; }
 
@@ -29,7 +32,7 @@ class Event {
             bubbles: !!init?.bubbles,
             cancelable: !!init?.cancelable,
             composed: !!init?.composed,
-            timeStamp: performance.now(),
+            timeStamp: now(),
             target: null,
             currentTarget: null,
             phase: 0,
@@ -38,7 +41,7 @@ class Event {
             stoppedAtOnce: false,
             passive: false,
             dispatched: false,
-            path: [],
+            path: new List(),
         };
     }
 
@@ -58,7 +61,7 @@ class Event {
         if (path.length === 0) return [];
         if (!currentTarget) throw new Error("assertion error");
         const at = path.findIndex(entry => entry.item === currentTarget);
-        const result = [currentTarget];
+        const result = List.from([currentTarget]);
         // A closed shadow tree hides what lies in it from those outside.
         const collect = (from, step, enters, leaves, add) => {
             let hidden = 0, level = 0;
@@ -73,7 +76,7 @@ class Event {
         };
         collect(at - 1, -1, "rootOfClosedTree", "slotInClosedTree", item => result.unshift(item));
         collect(at + 1, 1, "slotInClosedTree", "rootOfClosedTree", item => result.push(item));
-        return result;
+        return [...result];
     }
 
     get NONE() { return 0; }
@@ -97,7 +100,7 @@ class Event {
     get isTrusted() { return false; }
 }
 
-class ErrorEvent extends Event {
+export class ErrorEvent extends Event {
     constructor(type, init = {}) {
         super(...arguments);
         this.message = init?.message ?? "";
@@ -107,7 +110,7 @@ class ErrorEvent extends Event {
         this.error = init?.error ?? undefined;
     }
 }
-class CloseEvent extends Event {
+export class CloseEvent extends Event {
     constructor(type, init = {}) {
         super(...arguments);
         this.wasClean = init?.wasClean ?? false;
@@ -115,7 +118,7 @@ class CloseEvent extends Event {
         this.reason = init?.reason ?? "";
     }
 }
-class MessageEvent extends Event {
+export class MessageEvent extends Event {
     constructor(type, init = {}) {
         super(...arguments);
         this.data = init?.data ?? null;
@@ -125,7 +128,7 @@ class MessageEvent extends Event {
     }
     get source() { return null; }
 }
-class ProgressEvent extends Event {
+export class ProgressEvent extends Event {
     constructor(type, init = {}) {
         super(...arguments);
         this.lengthComputable = init?.lengthComputable ?? false;
@@ -133,7 +136,7 @@ class ProgressEvent extends Event {
         this.total = init?.total ?? 0;
     }
 }
-class PromiseRejectionEvent extends Event {
+export class PromiseRejectionEvent extends Event {
     constructor(type, init = {}) {
         super(...arguments);
         this.promise = init.promise;
@@ -170,7 +173,7 @@ const pathEntry = (item, target, relatedTarget) => ({
 /// The way of an event from its target to the outermost node.
 const findPath = (start, related) => {
     let target = start;
-    const path = [pathEntry(start, start, retarget(related, start))];
+    const path = List.from([pathEntry(start, start, retarget(related, start))]);
     let parent = isNode(start) ? start.parentNode : null;
     while (parent != null) {
         const seen = retarget(related, parent);
@@ -192,7 +195,7 @@ const findPath = (start, related) => {
 let targetData; // what an event target keeps; undefined for other objects
 
 const callListener = (callback, event, currentTarget) => {
-    if (typeof callback === "function") return Reflect.apply(callback, currentTarget, [event]);
+    if (typeof callback === "function") return apply(callback, currentTarget, [event]);
     if (typeof callback.handleEvent === "function") callback.handleEvent(event);
 };
 
@@ -201,7 +204,7 @@ const runListeners = (event, inner, item) => {
     const table = targetData(item)?.listeners;
     const listeners = table?.[inner.type];
     if (!listeners) return;
-    for (const entry of listeners.length > 1 ? [...listeners] : listeners) {
+    for (const entry of listeners.length > 1 ? listeners.slice() : listeners) {
         const { capture, once, passive } = entry.options;
         const live = table[inner.type];
         const place = live.indexOf(entry);
@@ -214,7 +217,7 @@ const runListeners = (event, inner, item) => {
         try {
             callListener(entry.callback, event, item);
         } catch (error) {
-            console.error("Event listener error:", error);
+            report("Event listener error:", error);
         } finally {
             inner.passive = false;
         }
@@ -224,12 +227,16 @@ const runListeners = (event, inner, item) => {
 
 const dispatch = (target, event) => {
     const inner = state(event);
+    if (!targetData(target).listeners[inner.type] && !isNode(target)) {
+        inner.target = target;
+        return true;
+    }
     inner.dispatched = true;
     inner.target = target;
     const related = event.relatedTarget;
     if (!isNode(target) && related === undefined) {
         // One target, no tree: its listeners run in order, capturing or not.
-        inner.path = [{ item: target, rootOfClosedTree: false, slotInClosedTree: false }];
+        inner.path = List.from([{ item: target, rootOfClosedTree: false, slotInClosedTree: false }]);
         inner.phase = 2;
         if (!inner.stopped) runListeners(event, inner, target);
     } else if (target !== retarget(related, target) || target === related) {
@@ -248,9 +255,10 @@ const dispatch = (target, event) => {
         const hidden = value => isNode(value) && isShadowRoot(value.getRootNode());
         if (hidden(last.target) || hidden(last.relatedTarget)) inner.target = null;
     }
-    Object.assign(inner, {
-        phase: 0, currentTarget: null, path: [], dispatched: false, stopped: false, stoppedAtOnce: false,
-    });
+    inner.phase = 0;
+    inner.currentTarget = null;
+    inner.path = new List();
+    inner.dispatched = inner.stopped = inner.stoppedAtOnce = false;
     return !inner.canceled;
 };
 
@@ -259,8 +267,8 @@ const forgetSignal = entry => {
     if (entry.onAbort) entry.options.signal.removeEventListener("abort", entry.onAbort);
 };
 
-class EventTarget {
-    #data = { host: null, listeners: Object.create(null), mode: "" };
+export class EventTarget {
+    #data = { host: null, listeners: { __proto__: null }, mode: "" };
     static {
         targetData = value => (value !== null && typeof value === "object" && #data in value ? value.#data : undefined);
     }
@@ -277,7 +285,7 @@ class EventTarget {
             if (signal !== undefined) record.signal = signal;
         }
         if (callback === null) return;
-        const listeners = (this.#data.listeners[type] ??= []);
+        const listeners = (this.#data.listeners[type] ??= new List());
         if (listeners.some(entry => entry.callback === callback && entry.options.capture === record.capture)) return;
         const entry = { callback, options: record };
         if (record.signal) {
@@ -311,10 +319,6 @@ class EventTarget {
             new DOMException(`Failed to execute 'dispatchEvent' on 'EventTarget': ${text}`, "InvalidStateError");
         if (inner.dispatched) throw refuse("The event is already being dispatched.");
         if (inner.phase !== 0) throw refuse("The event's phase is not NONE.");
-        if (!this.#data.listeners[inner.type] && !isNode(this)) {
-            inner.target = this;
-            return true;
-        }
         return dispatch(this, event);
     }
 
@@ -326,7 +330,7 @@ class EventTarget {
 let signalState;
 const abortError = () => new DOMException("signal is aborted without reason", "AbortError");
 
-const abortSignal = (signal, reason) => {
+export const abortSignal = (signal, reason = abortError()) => {
     const inner = signalState(signal);
     if (inner.aborted) return;
     inner.aborted = true;
@@ -336,11 +340,11 @@ const abortSignal = (signal, reason) => {
         try {
             algorithm();
         } catch (error) {
-            console.error("Event listener error:", error);
+            report("Event listener error:", error);
         }
     }
     inner.algorithms.clear();
-    signal.dispatchEvent(new Event("abort"));
+    dispatch(signal, new Event("abort"));
     for (const reference of inner.followers) {
         const follower = reference.deref();
         if (follower) abortSignal(follower, reason);
@@ -357,7 +361,8 @@ const collectedFollowers = new FinalizationRegistry(({ sources, reference }) => 
 });
 const follow = (signal, sources) => {
     const inner = signalState(signal), reference = new WeakRef(signal);
-    Object.assign(inner, { sources, reference });
+    inner.sources = sources;
+    inner.reference = reference;
     for (const source of sources) signalState(source).followers.add(reference);
     collectedFollowers.register(signal, { sources: sources.map(source => new WeakRef(source)), reference }, reference);
     targetData(signal).onChange = () => {
@@ -372,13 +377,13 @@ const unfollow = signal => {
         signalState(source).heard.delete(signal);
     }
     if (reference) collectedFollowers.unregister(reference);
-    signalState(signal).sources = [];
+    signalState(signal).sources = new List();
 };
 
-class AbortSignal extends EventTarget {
+export class AbortSignal extends EventTarget {
     #state = {
-        aborted: false, reason: undefined, algorithms: new Set(),
-        followers: new Set(), heard: new Set(), sources: [], reference: undefined,
+        aborted: false, reason: undefined, algorithms: new SafeSet(),
+        followers: new SafeSet(), heard: new SafeSet(), sources: new List(), reference: undefined,
     };
     static {
         signalState = value => {
@@ -410,7 +415,7 @@ class AbortSignal extends EventTarget {
 
     static any(signals) {
         const result = new AbortSignal();
-        const sources = [...signals];
+        const sources = List.from(signals);
         const aborted = sources.find(signal => signal.aborted);
         if (aborted) {
             result.#state.aborted = true;
@@ -422,36 +427,33 @@ class AbortSignal extends EventTarget {
             const inner = signalState(signal);
             return inner.sources.length > 0 ? inner.sources : signal;
         });
-        follow(result, [...new Set(followed)]);
+        follow(result, List.from(new SafeSet(followed)));
         return result;
     }
 }
 
-class AbortController {
+export class AbortController {
     #signal = new AbortSignal();
     get signal() { return this.#signal; }
-    abort(reason) { abortSignal(this.#signal, reason === undefined ? abortError() : reason); }
+    abort(reason) { abortSignal(this.#signal, reason); }
 }
 
-// Other embedded sources follow signals without listeners.
-Object.assign(__quillmere__, {
-    internal_abort_signal_aborted: signal => signalState(signal).aborted,
-    internal_abort_signal_reason: signal => signalState(signal).reason,
-    internal_abort_signal_add: (signal, algorithm) => {
-        const inner = signalState(signal);
-        if (inner.aborted) return;
-        inner.algorithms.add(algorithm);
-        targetData(signal).onChange?.();
-    },
-    internal_abort_signal_remove: (signal, algorithm) => {
-        signalState(signal).algorithms.delete(algorithm);
-        targetData(signal).onChange?.();
-    },
-});
+// --- How other embedded sources follow signals without listeners
 
-const classes = {
+export const internal_abort_signal_aborted = signal => signalState(signal).aborted;
+export const internal_abort_signal_reason = signal => signalState(signal).reason;
+export const internal_abort_signal_add = (signal, algorithm) => {
+    const inner = signalState(signal);
+    if (inner.aborted) return;
+    inner.algorithms.add(algorithm);
+    targetData(signal).onChange?.();
+};
+export const internal_abort_signal_remove = (signal, algorithm) => {
+    signalState(signal).algorithms.delete(algorithm);
+    targetData(signal).onChange?.();
+};
+
+for (const Class of [
     Event, EventTarget, ErrorEvent, CloseEvent, MessageEvent, ProgressEvent, PromiseRejectionEvent, AbortController,
     AbortSignal,
-};
-for (const value of Object.values(classes)) webidl.configureInterface(value);
-Object.assign(globalThis, classes);
+]) defineClass(Class);

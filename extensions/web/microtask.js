@@ -1,18 +1,17 @@
-// queueMicrotask. Later changes to Promise.prototype.then have no effect on it.
+// queueMicrotask. What scripts make of Promise has no effect on it.
 
-const resolved = Promise.resolve();
-const { then } = Promise.prototype;
+import { report, resolved, upon } from "quillmere:internal/kit";
 
-globalThis.queueMicrotask = function queueMicrotask(callback) {
+export function queueMicrotask(callback) {
     if (typeof callback !== "function") {
         throw new TypeError("The callback provided as an argument to queueMicrotask must be a function.");
     }
-    Reflect.apply(then, resolved, [() => {
+    upon(resolved(), () => {
         try {
             callback();
         } catch (error) {
-            console.error("Uncaught error in microtask callback:", error);
+            report("Uncaught error in microtask callback:", error);
             throw error;
         }
-    }]);
-};
+    });
+}

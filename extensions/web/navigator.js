@@ -69,4 +69,5 @@ class QuillmereNavigator {
     }
 }
 
-globalThis.navigator = globalThis.clientInformation = new QuillmereNavigator();
+export const navigator = new QuillmereNavigator();
+export { navigator as clientInformation };

@@ -1,16 +1,18 @@
 // The Performance API: the clock, marks and measures.
 
+import { List, SafeMap, SafeSet } from "quillmere:internal/kit";
+
 const { internal_performance_now, internal_performance_time_origin } = __quillmere__;
 
-const restricted = new Set([
+const restricted = new SafeSet([
     "navigationStart", "unloadEventStart", "unloadEventEnd", "redirectStart", "redirectEnd", "fetchStart",
     "domainLookupStart", "domainLookupEnd", "connectStart", "connectEnd", "secureConnectionStart", "requestStart",
     "responseStart", "responseEnd", "domLoading", "domInteractive", "domContentLoadedEventStart",
     "domContentLoadedEventEnd", "domComplete", "loadEventStart", "loadEventEnd",
 ]);
 
-let entries = [];
-const newestMarks = new Map(); // by name
+let entries = new List();
+const newestMarks = new SafeMap(); // by name
 
 const checkName = (kind, name) => {
     if (typeof name !== "string") throw new TypeError(`${kind} name must be a string`);
@@ -82,13 +84,13 @@ class QuillmerePerformance {
     getEntries() { return [...entries]; }
     getEntriesByType(type) {
         if (typeof type !== "string") throw new TypeError("Entry type must be a string");
-        return entries.filter(entry => entry.entryType === type);
+        return [...entries.filter(entry => entry.entryType === type)];
     }
     getEntriesByName(name, type) {
         if (typeof name !== "string") throw new TypeError("Entry name must be a string");
-        return entries.filter(entry => entry.name === name && (type === undefined || entry.entryType === type));
+        return [...entries.filter(entry => entry.name === name && (type === undefined || entry.entryType === type))];
     }
     toJSON() { return { timeOrigin: this.timeOrigin }; }
 }
 
-globalThis.performance = new QuillmerePerformance();
+export const performance = new QuillmerePerformance();

@@ -1,10 +1,10 @@
 // TextEncoder and TextDecoder.
 
-import { webidl } from "quillmere:internal/webidl";
+import { defineClass } from "quillmere:internal/kit";
 
 const { encodeText, encodeTextInto, decodeText, makeCodec, runCodec } = import.meta.native;
 
-class TextEncoder {
+export class TextEncoder {
     encoding = "utf-8";
     encode(input = "") { return encodeText(input); }
     encodeInto(source, destination) {
@@ -28,7 +28,7 @@ const toBytes = input => typeof input !== "object" || input === null || isBuffer
 
 const collectedDecoders = new FinalizationRegistry(codec => __quillmere__.internal_stream_codec_release(codec));
 
-class TextDecoder {
+export class TextDecoder {
     #encoding;
     #fatal;
     #ignoreBOM;
@@ -63,6 +63,5 @@ class TextDecoder {
     }
 }
 
-webidl.configureInterface(TextEncoder);
-webidl.configureInterface(TextDecoder);
-Object.assign(globalThis, { TextEncoder, TextDecoder });
+defineClass(TextEncoder);
+defineClass(TextDecoder);

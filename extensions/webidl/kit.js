@@ -1,24 +1,33 @@
 // The ground on which embedded sources stand. Scripts may replace whatever they can reach: methods of arrays, members of
 // Object.prototype, every global. What comes from here stays as it is, whenever it is first imported.
 
-/// `builtin("Array.prototype")`: a new object with the members that the engine gives a builtin. It inherits nothing.
-const { builtin, then } = import.meta.native;
-
+/// `builtin("array_prototype")`: a new object with the members that the engine gives a builtin; it inherits nothing.
+/// engine/builtins/builtins.def has the names.
 /// `load(specifier)`: the exports of an embedded module that is needed late or seldom, so that it runs only now.
-export const { load } = import.meta.native;
+export const { builtin, load } = import.meta.native;
 
 export const {
     apply, construct, defineProperty, deleteProperty, getOwnPropertyDescriptor, getPrototypeOf, ownKeys, setPrototypeOf,
-} = builtin("Reflect");
-export const { assign, entries, freeze, fromEntries, hasOwn, keys, values } = builtin("Object");
-export const { parse: parseJSON, stringify: toJSON } = builtin("JSON");
-export const { isArray } = builtin("Array");
+} = builtin("reflect");
+export const { assign, entries, freeze, fromEntries, hasOwn, keys, values } = builtin("object");
+export const { parse: parseJSON, stringify: toJSON } = builtin("json");
+export const { isArray } = builtin("array");
+
+/// What a builtin has as a function that takes the object first: `methodOf("map_prototype", "set")(map, key, value)`.
+export const methodOf = (type, name) => {
+    const { [name]: method } = builtin(type);
+    return (object, ...parameters) => apply(method, object, parameters);
+};
+export const getterOf = (type, key) => {
+    const { get } = getOwnPropertyDescriptor(builtin(type), key);
+    return object => apply(get, object, []);
+};
 
 // --- Collections
 
 /// An Array of our own, for whatever a source keeps or walks over. Scripts get arrays: `[...list]`.
 export class List extends Array {
-    static { setPrototypeOf(this.prototype, builtin("Array.prototype")); }
+    static { setPrototypeOf(this.prototype, builtin("array_prototype")); }
     static [Symbol.species] = this;
     static from(items) {
         const list = new List();
@@ -28,10 +37,10 @@ export class List extends Array {
 }
 /// A Map and a Set of our own.
 export class SafeMap extends Map {
-    static { setPrototypeOf(this.prototype, builtin("Map.prototype")); }
+    static { setPrototypeOf(this.prototype, builtin("map_prototype")); }
 }
 export class SafeSet extends Set {
-    static { setPrototypeOf(this.prototype, builtin("Set.prototype")); }
+    static { setPrototypeOf(this.prototype, builtin("set_prototype")); }
 }
 
 // --- Promises: native functions make and settle them, whatever scripts have done to Promise
@@ -42,6 +51,7 @@ export class SafeSet extends Set {
 /// there.
 export const { newPromise, resolve, reject, isSettled, call } = import.meta.native;
 
+const { then } = import.meta.native;
 const nothing = () => {};
 /// Attaches both reactions. Answers the derived promise.
 export const upon = (promise, fulfilled = nothing, rejected = nothing) => then(promise, fulfilled, rejected);
@@ -56,13 +66,19 @@ export const failed = reason => {
     return promise;
 };
 
+/// The one that is global.
+export const { setTimeout } = import.meta.native;
+
+/// Tells of an error that ends nothing.
+export const report = (...what) => load("quillmere:internal/console").console.error(...what);
+
 // --- Arguments
 
 export const isObject = value => value !== null && (typeof value === "object" || typeof value === "function");
 
-/// The text of an argument, with U+FFFD for lone surrogates.
-export const toText = value => {
-    if (typeof value === "symbol") throw new TypeError("Cannot convert a Symbol to a string");
+/// The text of an argument, with U+FFFD for lone surrogates. `message()` is what a symbol makes of it.
+export const toText = (value, message = () => "Cannot convert a Symbol to a string") => {
+    if (typeof value === "symbol") throw new TypeError(message());
     return `${value}`.toWellFormed();
 };
 
@@ -97,6 +113,10 @@ export const receiver = (find, message = "Illegal invocation") => self => {
 /// Defines a property that scripts can change.
 export const define = (object, key, value, enumerable = false) =>
     defineProperty(object, key, { __proto__: null, value, writable: true, enumerable, configurable: true });
+
+/// Gives `target` the property that `source` has under the name.
+export const copyProperty = (target, source, name) =>
+    defineProperty(target, name, { __proto__: null, ...getOwnPropertyDescriptor(source, name) });
 
 /// Makes a class look as web interfaces do: its members are enumerable, and its objects carry a tag.
 export const defineClass = (Class, tag = Class.name) => {

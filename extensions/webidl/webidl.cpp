@@ -11,17 +11,13 @@ namespace quillmere {
 
 namespace {
 
-/// builtin(name): a new object with the members that the engine gives a builtin. It inherits nothing.
+/// builtin(name): a new object with the members that a table of engine/builtins/builtins.def gives a builtin. It
+/// inherits nothing.
 ThrowOr<> builtin(Agent& agent, Text name) {
-    using namespace quor::builtins;
-    const std::pair<std::string_view, std::span<const quor::BuiltinProperty>> tables[] = {
-        {"Array", array.properties},
-        {"Array.prototype", array_prototype.properties},
-        {"JSON", json.properties},
-        {"Map.prototype", map_prototype.properties},
-        {"Object", object.properties},
-        {"Reflect", reflect.properties},
-        {"Set.prototype", set_prototype.properties},
+    static const std::pair<std::string_view, std::span<const quor::BuiltinProperty>> tables[] = {
+#define OBJECT(name) {#name, quor::builtins::name.properties},
+#define CONSTRUCTOR(name) {#name, quor::builtins::name.properties},
+#include "engine/builtins/builtins.def"
     };
     const auto found = std::ranges::find(tables, std::string_view(name), &std::decay_t<decltype(*tables)>::first);
     if (found == std::end(tables)) return agent.throw_type_error("There is no builtin " + name);

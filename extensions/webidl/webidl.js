@@ -3,7 +3,7 @@
 // A converter is a function (V, prefix, context, options) that answers the converted value or throws. Prefix and context
 // only say where the value came from: "Failed to execute 'key' on 'Storage'", "Argument 1".
 
-import { requireArguments } from "quillmere:internal/kit";
+import { load, requireArguments } from "quillmere:internal/kit";
 
 const brand = Symbol("[[webidl.brand]]");
 
@@ -139,6 +139,14 @@ const converters = {
     DOMTimeStamp: unsignedLongLong,
     DOMHighResTimeStamp: toNumber,
     BufferSource,
+    URL(V, prefix, context) {
+        try {
+            return load("quillmere:internal/url").toURL(V);
+        } catch {
+            return fail("is not of type URL", prefix, context);
+        }
+    },
+    URLSearchParams: V => load("quillmere:internal/url").toURLSearchParams(V),
 };
 
 // --- Converters made of others
