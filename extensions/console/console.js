@@ -1,8 +1,6 @@
 // `console` and the blocking dialogues. Everything that decides how a value looks is here; the ops only write text.
 
-import {
-    apply, entries, isArray, keys, List, load, methodOf, SafeSet,
-} from "quillmere:internal/kit";
+import { apply, entries, isArray, keys, List, load, methodOf, SafeSet } from "quillmere:internal/kit";
 
 const ops = __quillmere__;
 
@@ -16,9 +14,11 @@ const printError = (color, text) => ops.internal_print_err(`${indent()}${color}$
 
 const sourceOf = methodOf("function_prototype", "toString");
 
-/// The texts of a script's array with something between them. A hole is nothing.
-const { map, join, slice } = List.prototype;
+/// What an array holds, as one text. A hole is nothing.
+const { filter, join, map, slice } = List.prototype;
 const formatAll = (array, format, between = ", ") => apply(join, apply(map, array, [item => format(item)]), [between]);
+/// The same for an object's entries.
+const formatMembers = (members, format) => formatAll(members, ([key, value]) => `${key}: ${format(value)}`);
 
 function functionLabel(f) {
     const name = typeof f.name === "string" && f.name !== "" ? f.name : "anonymous";
@@ -26,18 +26,15 @@ function functionLabel(f) {
     return isClass ? `[class ${name}]` : `[Function: ${name}]`;
 }
 
-/// The members of an object as a List of texts.
-const formatMembers = (members, format) => List.from(members).map(([key, value]) => `${key}: ${format(value)}`);
-
 function formatError(error, seen) {
     const { stack, cause } = error;
     const name = error.name || "Error";
     let head = typeof stack === "string" && stack !== "" ? stack : String(error);
     if (!head.startsWith(name)) head = `${name}: ${head}`;
-    const own = List.from(entries(error)).filter(([key]) => key !== "name" && key !== "message" && key !== "stack");
-    const parts = formatMembers(own, value => formatNested(value, seen));
-    if (cause !== undefined) parts.push(`[cause]: ${formatNested(cause, seen)}`);
-    return parts.length === 0 ? head : `${head} { ${parts.join(", ")} }`;
+    const isShown = ([key]) => key !== "name" && key !== "message" && key !== "stack";
+    let members = formatMembers(apply(filter, entries(error), [isShown]), value => formatNested(value, seen));
+    if (cause !== undefined) members += `${members && ", "}[cause]: ${formatNested(cause, seen)}`;
+    return members ? `${head} { ${members} }` : head;
 }
 
 function formatObject(object, seen) {
@@ -52,7 +49,7 @@ function formatObject(object, seen) {
     const name = constructor && constructor !== Object ? constructor.name : "";
     const prefix = typeof name === "string" && name !== "" ? `${name} ` : "";
     const members = formatMembers(entries(object), nested);
-    return members.length === 0 ? `${prefix}{}` : `${prefix}{ ${members.join(", ")} }`;
+    return members ? `${prefix}{ ${members} }` : `${prefix}{}`;
 }
 
 /// `seen` holds the objects on the path from the top value.
@@ -87,9 +84,9 @@ function formatOptimallyUseful(value) {
         const shown = formatAll(apply(slice, value, [0, value.length > 5 ? 3 : 5]), formatInContainer);
         return `(${value.length}) [${shown}${value.length > 5 ? ", \u2026" : ""}]`;
     }
-    const members = List.from(entries(value)), { length } = members;
-    const shown = formatMembers(members.slice(0, length > 3 ? 2 : 3), formatInContainer);
-    return `{${shown.join(", ")}${length > 3 ? ", \u2026" : ""}}`;
+    const members = entries(value), { length } = members;
+    const shown = formatMembers(apply(slice, members, [0, length > 3 ? 2 : 3]), formatInContainer);
+    return `{${shown}${length > 3 ? ", \u2026" : ""}}`;
 }
 
 /// %O
@@ -98,7 +95,7 @@ function formatGenericObject(value) {
     if (typeof value === "function") return `[Function: ${typeof value.name === "string" ? value.name : "anonymous"}]`;
     if (typeof value !== "object" || value === null) return String(value);
     if (isArray(value)) return `[${formatAll(value, formatInContainer)}]`;
-    return `{ ${formatMembers(entries(value), formatInContainer).join(", ")} }`;
+    return `{ ${formatMembers(entries(value), formatInContainer)} }`;
 }
 
 const formatNumber = (parse, value) => typeof value === "symbol" ? "NaN" : String(parse(String(value)) || 0);

@@ -152,11 +152,13 @@ export const toURLSearchParams = value => (stateOf(value), value);
 const blobs = new SafeMap();
 export { blobs as __quillmere_blob_store };
 
+function readText(value, prefix, place) {
+    if (typeof value !== "symbol") return toText(value);
+    throw new TypeError(`${prefix}: Argument ${place} is a symbol, which cannot be converted to a string`);
+}
 function readArguments(given, url, base, prefix) {
     requireArguments(given, 1, prefix);
-    const read = (value, place) => toText(value, () =>
-        `${prefix}: Argument ${place} is a symbol, which cannot be converted to a string`);
-    return [read(url, 1), base === undefined ? undefined : read(base, 2)];
+    return [readText(url, prefix, 1), base === undefined ? undefined : readText(base, prefix, 2)];
 }
 
 /// The text of the parsed URL. An empty base is none.

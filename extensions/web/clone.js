@@ -116,11 +116,11 @@ function writeTree(value, transferList) {
     /// `elements` reach to the first hole; what lies behind it is written with its index, since a long array may be nearly
     /// empty.
     function writeArray(array, id) {
-        const { length } = array, elements = new List(), record = { type: "Array", id, length, elements, behindHole: undefined };
+        const { length } = array, elements = [], record = { type: "Array", id, length, elements, behindHole: undefined };
         for (let i = 0; i < length; i++) {
             const value = array[i];
             if (value === undefined && !(i in array)) break;
-            elements.push(write(value));
+            elements[i] = write(value);
         }
         if (elements.length === length) return record;
         record.behindHole = new List();
@@ -153,6 +153,7 @@ function writeTree(value, transferList) {
 }
 
 function validateTransferList(list) {
+    if (list.length === 0) return;
     const seen = new SafeSet();
     for (const item of list) {
         const isBuffer = item instanceof ArrayBuffer;

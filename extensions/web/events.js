@@ -18,6 +18,7 @@ const require = (method, type, callback, needsCallback) => {
 
 // --- Event
 
+const noPath = [];
 let state; // the inner state of an event, for the dispatch
 
 export class Event {
@@ -41,7 +42,7 @@ export class Event {
             stoppedAtOnce: false,
             passive: false,
             dispatched: false,
-            path: new List(),
+            path: noPath,
         };
     }
 
@@ -57,7 +58,7 @@ export class Event {
     set srcElement(_value) {}
 
     composedPath() {
-        const { path, currentTarget } = this.#state;
+        const { currentTarget } = this.#state, path = List.from(this.#state.path);
         if (path.length === 0) return [];
         if (!currentTarget) throw new Error("assertion error");
         const at = path.findIndex(entry => entry.item === currentTarget);
@@ -236,7 +237,7 @@ const dispatch = (target, event) => {
     const related = event.relatedTarget;
     if (!isNode(target) && related === undefined) {
         // One target, no tree: its listeners run in order, capturing or not.
-        inner.path = List.from([{ item: target, rootOfClosedTree: false, slotInClosedTree: false }]);
+        inner.path = [{ item: target, rootOfClosedTree: false, slotInClosedTree: false }];
         inner.phase = 2;
         if (!inner.stopped) runListeners(event, inner, target);
     } else if (target !== retarget(related, target) || target === related) {
@@ -257,7 +258,7 @@ const dispatch = (target, event) => {
     }
     inner.phase = 0;
     inner.currentTarget = null;
-    inner.path = new List();
+    inner.path = noPath;
     inner.dispatched = inner.stopped = inner.stoppedAtOnce = false;
     return !inner.canceled;
 };

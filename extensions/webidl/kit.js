@@ -29,11 +29,8 @@ export const getterOf = (type, key) => {
 export class List extends Array {
     static { setPrototypeOf(this.prototype, builtin("array_prototype")); }
     static [Symbol.species] = this;
-    static from(items) {
-        const list = new List();
-        for (const item of items) list.push(item);
-        return list;
-    }
+    static #empty = new List();
+    static from(items) { return List.#empty.concat(isArray(items) ? items : [...items]); }
 }
 /// A Map and a Set of our own.
 export class SafeMap extends Map {
@@ -76,9 +73,9 @@ export const report = (...what) => load("quillmere:internal/console").console.er
 
 export const isObject = value => value !== null && (typeof value === "object" || typeof value === "function");
 
-/// The text of an argument, with U+FFFD for lone surrogates. `message()` is what a symbol makes of it.
-export const toText = (value, message = () => "Cannot convert a Symbol to a string") => {
-    if (typeof value === "symbol") throw new TypeError(message());
+/// The text of an argument, with U+FFFD for lone surrogates.
+export const toText = value => {
+    if (typeof value === "symbol") throw new TypeError("Cannot convert a Symbol to a string");
     return `${value}`.toWellFormed();
 };
 
