@@ -29,8 +29,11 @@ export const getterOf = (type, key) => {
 export class List extends Array {
     static { setPrototypeOf(this.prototype, builtin("array_prototype")); }
     static [Symbol.species] = this;
-    static #empty = new List();
-    static from(items) { return List.#empty.concat(isArray(items) ? items : [...items]); }
+    static from(items) {
+        const list = new List();
+        for (const item of items) list.push(item);
+        return list;
+    }
 }
 /// A Map and a Set of our own.
 export class SafeMap extends Map {

@@ -12,6 +12,7 @@
 #include "engine/values/bigint.h"
 #include "engine/values/string.h"
 #include "tests/engine/plain_host.h"
+#include "tests/engine/print_value.h"
 
 namespace quor {
 namespace {

@@ -8,6 +8,7 @@
 #include "engine/objects/lookup.h"
 #include "engine/values/string.h"
 #include "tests/engine/plain_host.h"
+#include "tests/engine/print_value.h"
 
 namespace quor {
 namespace {

@@ -1,5 +1,5 @@
 // Text and compression streams.
-import { assertEqual, assertRejects, assertThrows, collect } from "../fixtures/check.js";
+import { check, collect } from "../fixtures/check.js";
 
 const join = chunks => chunks.flatMap(chunk => [...chunk]);
 const hex = chunks => join(chunks).map(byte => byte.toString(16).padStart(2, "0")).join("");
@@ -12,32 +12,30 @@ for (const [make, message] of [
     [() => new CompressionStream(Symbol()), "TypeError: Cannot convert a Symbol to a string"],
     [() => new TextDecoderStream("replacement"), "RangeError: Unknown or unsupported encoding"],
     [() => CompressionStream.prototype.readable, "TypeError: Incompatible stream receiver"],
-]) assertThrows(make, message);
+]) check(make, message);
 
 // Text
-assertEqual(new TextDecoderStream(" UTF-8 ").encoding, "utf-8");
+check(() => new TextDecoderStream(" UTF-8 ").encoding, "utf-8");
 const pieces = [bytes(0xEF, 0xBB), bytes(0xBF, 0xC3), bytes(0xA4)];
-assertEqual((await through(pieces, new TextDecoderStream())).join(""), "\xE4");
-assertEqual((await through(pieces, new TextDecoderStream("utf-8", { ignoreBOM: true }))).join(""), "\uFEFF\xE4");
-assertEqual((await through([bytes(0x61, 0xC3)], new TextDecoderStream())).join(""), "a\uFFFD");
-await assertRejects(through([bytes(0x61, 0xC3)], new TextDecoderStream("utf-8", { fatal: true })),
-    "TypeError: Invalid encoded data");
-assertEqual(hex(await through(["a\uD83D", "\uDE00", "\uD83D"], new TextEncoderStream())), "61f09f9880efbfbd");
+await check(async () => (await through(pieces, new TextDecoderStream())).join(""), "\xE4");
+await check(async () => (await through(pieces, new TextDecoderStream("utf-8", { ignoreBOM: true }))).join(""), "\uFEFF\xE4");
+await check(async () => (await through([bytes(0x61, 0xC3)], new TextDecoderStream())).join(""), "a\uFFFD");
+await check(() => through([bytes(0x61, 0xC3)], new TextDecoderStream("utf-8", { fatal: true })), "TypeError: Invalid encoded data");
+await check(async () => hex(await through(["a\uD83D", "\uDE00", "\uD83D"], new TextEncoderStream())), "61f09f9880efbfbd");
 
 // Compression
 const text = "the same words again and again. ".repeat(2000);
 for (const format of ["gzip", "deflate", "deflate-raw", "brotli"]) {
     const packed = await collect(ReadableStream.from([text, text]).pipeThrough(new TextEncoderStream())
         .pipeThrough(new CompressionStream(format)));
-    assertEqual(join(packed).length < 2000, true);
+    check(() => join(packed).length < 2000, true);
     const crumbs = join(packed).map(byte => bytes(byte));
     const unpacked = ReadableStream.from(crumbs).pipeThrough(new DecompressionStream(format));
-    assertEqual((await collect(unpacked.pipeThrough(new TextDecoderStream()))).join(""), text + text);
-    await assertRejects(through(crumbs.slice(0, -3), new DecompressionStream(format)),
-        "TypeError: Invalid compressed data");
+    await check(async () => (await collect(unpacked.pipeThrough(new TextDecoderStream()))).join(""), text + text);
+    await check(() => through(crumbs.slice(0, -3), new DecompressionStream(format)), "TypeError: Invalid compressed data");
 }
 const empty = join(await through([], new CompressionStream("gzip")));
-assertEqual(hex([empty]), "1f8b08000000000000ff03000000000000000000");
+check(() => hex([empty]), "1f8b08000000000000ff03000000000000000000");
 
 // What follows the end is an error; what came before it was delivered.
 {
@@ -45,11 +43,11 @@ assertEqual(hex([empty]), "1f8b08000000000000ff03000000000000000000");
     const { readable, writable } = new DecompressionStream("gzip");
     const reader = readable.getReader(), read = reader.read();
     writable.getWriter().write(bytes(...member, ...member)).catch(() => {});
-    assertEqual((await read).value.join(), "1,2,3");
-    await assertRejects(reader.read(), "TypeError: Invalid compressed data");
+    await check(async () => (await read).value.join(), "1,2,3");
+    await check(() => reader.read(), "TypeError: Invalid compressed data");
 }
 const shared = new Uint8Array(new SharedArrayBuffer(1)).fill(0x61);
-await assertRejects(through([shared], new CompressionStream("gzip")), "TypeError: Shared buffers are not allowed");
-assertEqual((await through([shared], new TextDecoderStream())).join(""), "a");
+await check(() => through([shared], new CompressionStream("gzip")), "TypeError: Shared buffers are not allowed");
+await check(async () => (await through([shared], new TextDecoderStream())).join(""), "a");
 const refused = await through(["text"], new CompressionStream("gzip")).catch(error => error);
-assertEqual(refused instanceof TypeError, true);
+check(() => refused instanceof TypeError, true);

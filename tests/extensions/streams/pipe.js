@@ -1,5 +1,5 @@
 // Piping, also with abort signals, and teeing.
-import { assertEqual, assertRejects, assertThrows, collect, settle } from "../fixtures/check.js";
+import { check, collect, settle } from "../fixtures/check.js";
 
 const sink = (log, more = {}) => new WritableStream({
     write(chunk) { log.push(chunk); },
@@ -17,34 +17,34 @@ const endless = log => new ReadableStream({
 
 {
     const log = [];
-    assertEqual(await ReadableStream.from([1, 2]).pipeTo(sink(log)), undefined);
+    await check(async () => await ReadableStream.from([1, 2]).pipeTo(sink(log)), undefined);
     const open = sink(log);
     await ReadableStream.from([3]).pipeTo(open, { preventClose: true });
-    assertEqual(log.join(), "1,2,close,3");
-    assertEqual(open.locked, false);
+    check(() => log.join(), "1,2,close,3");
+    check(() => open.locked, false);
 }
 
 // A failing end tells the other.
 {
     const log = [];
     const full = { write() { throw "full"; } };
-    await assertRejects(endless(log).pipeTo(sink(log, full)), "full");
+    await check(() => endless(log).pipeTo(sink(log, full)), "full");
     const kept = endless(log);
-    await assertRejects(kept.pipeTo(sink(log, full), { preventCancel: true }), "full");
-    assertEqual(kept.locked, false);
-    await assertRejects(new ReadableStream({ pull() { throw "dry"; } }).pipeTo(sink(log)), "dry");
+    await check(() => kept.pipeTo(sink(log, full), { preventCancel: true }), "full");
+    check(() => kept.locked, false);
+    await check(() => new ReadableStream({ pull() { throw "dry"; } }).pipeTo(sink(log)), "dry");
     const closed = sink(log);
     await closed.close();
-    await assertRejects(endless(log).pipeTo(closed), "TypeError: Destination is closing");
-    assertEqual(log.join(), "cancel full,abort dry,close,cancel TypeError: Destination is closing");
+    await check(() => endless(log).pipeTo(closed), "TypeError: Destination is closing");
+    check(() => log.join(), "cancel full,abort dry,close,cancel TypeError: Destination is closing");
 }
 
 // An end that has failed already is told to the other at once, though that is about to close.
 {
     const log = [], closing = sink(log), broken = new ReadableStream({ start(controller) { controller.error("broken"); } });
     const closed = closing.close();
-    await Promise.all([assertRejects(broken.pipeTo(closing), "broken"), assertRejects(closed, "broken")]);
-    assertEqual(log.join(), "abort broken");
+    await Promise.all([check(() => broken.pipeTo(closing), "broken"), check(() => closed, "broken")]);
+    check(() => log.join(), "abort broken");
 }
 
 // Begun while the first chunk is being measured
@@ -59,17 +59,17 @@ const endless = log => new ReadableStream({
     }, { highWaterMark: 1, size() { return piped = source.pipeTo(sink(log)), 1; } });
     await settle();
     await piped;
-    assertEqual(log.join(), "1,close");
+    check(() => log.join(), "1,close");
 }
 
 // Locks
 {
     const locked = new ReadableStream();
     locked.getReader();
-    await assertRejects(locked.pipeTo(new WritableStream()), "TypeError: Cannot pipe locked streams");
-    assertThrows(() => locked.pipeThrough(new TransformStream()), "TypeError: Cannot pipe locked streams");
-    assertThrows(() => new ReadableStream().pipeThrough(1), "TypeError: Expected a readable/writable pair");
-    assertThrows(() => new ReadableStream().pipeThrough({}), "TypeError: Incompatible stream receiver");
+    await check(() => locked.pipeTo(new WritableStream()), "TypeError: Cannot pipe locked streams");
+    check(() => locked.pipeThrough(new TransformStream()), "TypeError: Cannot pipe locked streams");
+    check(() => new ReadableStream().pipeThrough(1), "TypeError: Expected a readable/writable pair");
+    check(() => new ReadableStream().pipeThrough({}), "TypeError: Incompatible stream receiver");
 }
 
 // Tees
@@ -77,27 +77,27 @@ const endless = log => new ReadableStream({
     const object = {};
     const [left, right] = ReadableStream.from([object, 2, 3]).tee();
     const [lefts, rights] = await Promise.all([collect(left), collect(right)]);
-    assertEqual(lefts[0] === object && rights[0] === object, true);
-    assertEqual(lefts.length + rights.length, 6);
+    check(() => lefts[0] === object && rights[0] === object, true);
+    check(() => lefts.length + rights.length, 6);
 
     const log = [];
     const branches = endless(log).tee();
     const first = branches[0].cancel("a");
     await settle();
-    assertEqual(log.length, 0);
+    check(() => log.length, 0);
     await Promise.all([first, branches[1].cancel("b")]);
-    assertEqual(log.join(), "cancel a,b");
+    check(() => log.join(), "cancel a,b");
 
     const failing = new ReadableStream({ pull() { throw "dry"; } }).tee();
-    for (const branch of failing) await assertRejects(branch.getReader().read(), "dry");
+    for (const branch of failing) await check(() => branch.getReader().read(), "dry");
 }
 
 // A signal stops both ends.
 {
     const log = [], controller = new AbortController();
     const piped = endless(log).pipeTo(sink(log, { write() { controller.abort("stop"); } }), controller);
-    await assertRejects(piped, "stop");
-    await assertRejects(ReadableStream.from([1]).pipeTo(sink(log), { signal: AbortSignal.abort("early") }), "early");
-    assertEqual(log.join(), "abort stop,cancel stop,abort early");
-    await assertRejects(endless(log).pipeTo(sink(log), { signal: {} }), "TypeError: Expected an AbortSignal");
+    await check(() => piped, "stop");
+    await check(() => ReadableStream.from([1]).pipeTo(sink(log), { signal: AbortSignal.abort("early") }), "early");
+    check(() => log.join(), "abort stop,cancel stop,abort early");
+    await check(() => endless(log).pipeTo(sink(log), { signal: {} }), "TypeError: Expected an AbortSignal");
 }

@@ -1,5 +1,5 @@
 // ReadableStream with default readers, iteration and `from`.
-import { assertEqual, assertRejects, assertThrows, collect, settle, stateOf } from "../fixtures/check.js";
+import { check, collect, settle, stateOf } from "../fixtures/check.js";
 
 const open = (source = {}, strategy) => {
     let controller;
@@ -8,13 +8,13 @@ const open = (source = {}, strategy) => {
 };
 
 // Construction
-assertEqual(open().controller.desiredSize, 1);
-assertEqual(String(new ReadableStream()), "[object ReadableStream]");
-assertEqual(Object.keys(ReadableStream.prototype).join(), "locked,cancel,getReader,pipeTo,pipeThrough,tee,values");
-assertEqual(ReadableStream.prototype.values, ReadableStream.prototype[Symbol.asyncIterator]);
+check(() => open().controller.desiredSize, 1);
+check(() => String(new ReadableStream()), "[object ReadableStream]");
+check(() => Object.keys(ReadableStream.prototype).join(), "locked,cancel,getReader,pipeTo,pipeThrough,tee,values");
+check(() => ReadableStream.prototype.values, ReadableStream.prototype[Symbol.asyncIterator]);
 const order = [];
 new ReadableStream(new Proxy({}, { get: (_, name) => { order.push(name); } }));
-assertEqual(order.join(), "autoAllocateChunkSize,cancel,pull,start,type");
+check(() => order.join(), "autoAllocateChunkSize,cancel,pull,start,type");
 for (const [make, message] of [
     [() => new ReadableStream(null), "TypeError: Underlying source cannot be null"],
     [() => new ReadableStream(1), "TypeError: Expected a dictionary"],
@@ -29,36 +29,36 @@ for (const [make, message] of [
     [() => new ReadableStreamDefaultReader({}), "TypeError: Incompatible stream receiver"],
     [() => ReadableStream.from("text"), "TypeError: Expected an iterable object"],
     [() => ReadableStream.from({}), "TypeError: Expected an iterable"],
-]) assertThrows(make, message);
+]) check(make, message);
 
 // Chunks reach a waiting read without a look at their size; queued ones are measured.
 {
     const sizes = [];
     const { stream, controller } = open({}, { highWaterMark: 5, size: chunk => sizes.push(chunk) && chunk });
     const reader = stream.getReader();
-    assertThrows(() => stream.getReader(), "TypeError: ReadableStream is locked");
+    check(() => stream.getReader(), "TypeError: ReadableStream is locked");
     const read = reader.read();
     controller.enqueue(3);
-    assertEqual(JSON.stringify(await read), '{"value":3,"done":false}');
+    await check(async () => JSON.stringify(await read), '{"value":3,"done":false}');
     controller.enqueue(4);
-    assertEqual(sizes.join(), "4");
-    assertEqual(controller.desiredSize, 1);
+    check(() => sizes.join(), "4");
+    check(() => controller.desiredSize, 1);
     controller.close();
-    assertThrows(() => controller.enqueue(5), "TypeError: Stream cannot accept data");
-    assertEqual(await stateOf(reader.closed), "pending");
-    assertEqual((await reader.read()).value, 4);
-    assertEqual((await reader.read()).done, true);
-    assertEqual(await stateOf(reader.closed), "fulfilled");
+    check(() => controller.enqueue(5), "TypeError: Stream cannot accept data");
+    await check(() => stateOf(reader.closed), "pending");
+    await check(async () => (await reader.read()).value, 4);
+    await check(async () => (await reader.read()).done, true);
+    await check(() => stateOf(reader.closed), "fulfilled");
     reader.releaseLock();
-    await assertRejects(reader.closed, "TypeError: Reader lock was released");
-    await assertRejects(reader.read(), "TypeError: Reader lock was released");
+    await check(() => reader.closed, "TypeError: Reader lock was released");
+    await check(() => reader.read(), "TypeError: Reader lock was released");
 }
 
 // A size that is none errors the stream.
 {
     const { stream, controller } = open({}, { size: () => -1 });
-    assertThrows(() => controller.enqueue("a"), "RangeError: Invalid chunk size");
-    await assertRejects(stream.getReader().read(), "RangeError: Invalid chunk size");
+    check(() => controller.enqueue("a"), "RangeError: Invalid chunk size");
+    await check(() => stream.getReader().read(), "RangeError: Invalid chunk size");
 }
 
 // Pulls don't overlap, and stop at the high water mark.
@@ -66,20 +66,20 @@ for (const [make, message] of [
     let running = 0, count = 0;
     const stream = new ReadableStream({
         async pull(controller) {
-            assertEqual(++running, 1);
+            check(() => ++running, 1);
             await settle();
             controller.enqueue(count++);
             running--;
         },
     }, { highWaterMark: 3 });
     for (let i = 0; i < 8; i++) await settle();
-    assertEqual(count, 3);
+    check(() => count, 3);
     const reader = stream.getReader();
     const reads = await Promise.all([1, 2, 3, 4, 5].map(() => reader.read()));
-    assertEqual(reads.map(({ value }) => value).join(), "0,1,2,3,4");
+    check(() => reads.map(({ value }) => value).join(), "0,1,2,3,4");
     const pending = reader.read();
     reader.releaseLock();
-    await (count === 5 ? assertRejects(pending, "TypeError: Reader lock was released") : pending);
+    await (count === 5 ? check(() => pending, "TypeError: Reader lock was released") : pending);
     await stream.cancel();
 }
 
@@ -87,20 +87,20 @@ for (const [make, message] of [
 {
     const reasons = [];
     const { stream } = open({ cancel(reason) { reasons.push(reason); return "ignored"; } });
-    assertEqual(await stream.cancel("why"), undefined);
+    await check(() => stream.cancel("why"), undefined);
     await stream.cancel("again");
-    assertEqual(reasons.join(), "why");
-    await assertRejects(new ReadableStream({ cancel() { throw "no"; } }).cancel(), "no");
-    await assertRejects(new ReadableStream({ pull() { throw "dry"; } }).getReader().read(), "dry");
+    check(() => reasons.join(), "why");
+    await check(() => new ReadableStream({ cancel() { throw "no"; } }).cancel(), "no");
+    await check(() => new ReadableStream({ pull() { throw "dry"; } }).getReader().read(), "dry");
     const locked = new ReadableStream();
     locked.getReader();
-    await assertRejects(locked.cancel(), "TypeError: ReadableStream is locked");
-    await assertRejects(ReadableStream.prototype.cancel.call({}), "TypeError: Incompatible stream receiver");
+    await check(() => locked.cancel(), "TypeError: ReadableStream is locked");
+    await check(() => ReadableStream.prototype.cancel.call({}), "TypeError: Incompatible stream receiver");
 }
 
 // Iteration and `from`
 {
-    assertEqual((await collect(ReadableStream.from([1, Promise.resolve(2), 3]))).join(), "1,2,3");
+    await check(async () => (await collect(ReadableStream.from([1, Promise.resolve(2), 3]))).join(), "1,2,3");
     let ended = false;
     async function* count() {
         try {
@@ -111,18 +111,18 @@ for (const [make, message] of [
     }
     const kept = ReadableStream.from(count());
     for await (const value of kept.values({ preventCancel: true })) if (value === 2) break;
-    assertEqual(ended || kept.locked, false);
+    check(() => ended || kept.locked, false);
     for await (const value of kept) {
-        assertEqual(value, 3);
+        check(() => value, 3);
         break;
     }
-    assertEqual(ended, true);
+    check(() => ended, true);
     const iterator = ReadableStream.from(["a", "b"]).values();
     const steps = await Promise.all([iterator.next(), iterator.next(), iterator.next(), iterator.return("end")]);
-    assertEqual(JSON.stringify(steps), '[{"value":"a","done":false},{"value":"b","done":false},{"done":true},' +
+    check(() => JSON.stringify(steps), '[{"value":"a","done":false},{"value":"b","done":false},{"done":true},' +
         '{"value":"end","done":true}]');
     const failing = ReadableStream.from({ [Symbol.iterator]: () => ({ next: () => 1 }) });
-    await assertRejects(failing.getReader().read(), "TypeError: Iterator result must be an object");
+    await check(() => failing.getReader().read(), "TypeError: Iterator result must be an object");
 }
 
 // Many queued chunks cost no more each than few.
@@ -132,5 +132,5 @@ for (const [make, message] of [
     controller.close();
     let sum = 0;
     for await (const value of stream) sum += value;
-    assertEqual(sum, 4999950000);
+    check(() => sum, 4999950000);
 }

@@ -1,5 +1,5 @@
 // Streams that structuredClone transfers.
-import { assertEqual, assertRejects, assertThrows, collect } from "../fixtures/check.js";
+import { check, collect } from "../fixtures/check.js";
 
 const transfer = stream => structuredClone(stream, { transfer: [stream] });
 const turns = () => new Promise(resolve => setTimeout(resolve, 20));
@@ -12,23 +12,23 @@ const turns = () => new Promise(resolve => setTimeout(resolve, 20));
         cancel(reason) { cancelled = reason; },
     }, { highWaterMark: 0 });
     const received = transfer(sent);
-    assertEqual(`${sent.locked} ${received.locked} ${received}`, "true false [object ReadableStream]");
+    check(() => `${sent.locked} ${received.locked} ${received}`, "true false [object ReadableStream]");
     await turns();
-    assertEqual(pulls, 1);
+    check(() => pulls, 1);
     const reader = received.getReader();
-    assertEqual((await reader.read()).value.number, 1);
+    await check(async () => (await reader.read()).value.number, 1);
     await turns();
-    assertEqual(pulls, 2);
+    check(() => pulls, 2);
     await reader.cancel(new RangeError("enough"));
     await turns();
-    assertEqual(`${cancelled}`, "RangeError: enough");
+    check(() => `${cancelled}`, "RangeError: enough");
 }
 
 // Nobody but the pending read holds the received stream.
-assertEqual((await collect(transfer(ReadableStream.from(["a", [1, 2], "c"])))).join("|"), "a|1,2|c");
+await check(async () => (await collect(transfer(ReadableStream.from(["a", [1, 2], "c"])))).join("|"), "a|1,2|c");
 
 const failing = new ReadableStream({ start(controller) { controller.error(new TypeError("broken")); } });
-await assertRejects(transfer(failing).getReader().read(), "TypeError: broken");
+await check(() => transfer(failing).getReader().read(), "TypeError: broken");
 
 {
     const log = [];
@@ -42,27 +42,27 @@ await assertRejects(transfer(failing).getReader().read(), "TypeError: broken");
     await writer.write([2]);
     await writer.close();
     await turns();
-    assertEqual(log.splice(0).join(), "1,2,close");
+    check(() => log.splice(0).join(), "1,2,close");
 
     const refused = transfer(makeSink()).getWriter();
-    await assertRejects(refused.write(() => 1), "DataCloneError: Function objects cannot be cloned");
+    await check(() => refused.write(() => 1), "DataCloneError: Function objects cannot be cloned");
     await turns();
-    assertEqual(log.join(), "abort DataCloneError: Function objects cannot be cloned");
+    check(() => log.join(), "abort DataCloneError: Function objects cannot be cloned");
 }
 {
     const doubling = transfer(new TransformStream({ transform(chunk, controller) { controller.enqueue(chunk * 2); } }));
     const writer = doubling.writable.getWriter();
     writer.write(4);
     writer.close();
-    assertEqual((await collect(doubling.readable)).join(), "8");
+    await check(async () => (await collect(doubling.readable)).join(), "8");
 }
 {
     const locked = "DataCloneError: Cannot transfer a locked or duplicate stream";
     const stream = new TransformStream(), { readable, writable } = stream;
-    assertThrows(() => structuredClone(1, { transfer: [stream, readable] }), locked);
-    assertThrows(() => structuredClone(stream), "DataCloneError: Streams must be transferred");
+    check(() => structuredClone(1, { transfer: [stream, readable] }), locked);
+    check(() => structuredClone(stream), "DataCloneError: Streams must be transferred");
     writable.getWriter();
-    assertThrows(() => transfer(stream), locked);
+    check(() => transfer(stream), locked);
 }
 
 // The other end may be in another realm, reached through any transport.
@@ -70,12 +70,12 @@ await assertRejects(transfer(failing).getReader().read(), "TypeError: broken");
     const { dispatch, disconnect, export: exportStream, import: importStream } = __quillmere_stream_transfer;
     const messages = [], transport = { prefix: "child", send(json) { messages.push(json); } };
     const { kind, id } = exportStream(ReadableStream.from([1]), transport, []);
-    assertEqual(`${kind} ${id.split("/")[0]}`, "readable child");
-    assertEqual(dispatch('{"root":{}}', [], transport), false);
+    check(() => `${kind} ${id.split("/")[0]}`, "readable child");
+    check(() => dispatch('{"root":{}}', [], transport), false);
     const read = importStream({ kind: "readable", id: "parent/1" }, transport).getReader().read();
     await turns();
     const start = '{"streamTransfer":{"id":"parent/1","side":"writable","op":"pull"},"payload":"';
-    assertEqual(messages[0].slice(0, start.length), start);
+    check(() => messages[0].slice(0, start.length), start);
     disconnect(transport);
-    await assertRejects(read, "TypeError: Stream transfer worker stopped");
+    await check(() => read, "TypeError: Stream transfer worker stopped");
 }

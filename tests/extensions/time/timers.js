@@ -1,12 +1,12 @@
 // The order in which timers fire, and what they are given.
 import { sleep } from "quillmere:time";
-import { assertEqual } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const events = [];
 const note = (...words) => events.push(words.join(" "));
 
 const four = setTimeout(note, 4, "four");
-assertEqual(four, 1);
+check(() => four, 1);
 setTimeout(note, 0, "zero", "with", "words");
 setTimeout(note, -1, "negative");
 setTimeout(note, "2", "text");
@@ -24,7 +24,7 @@ const interval = setInterval(() => {
     if (++ticks === 2) clearInterval(interval);
 }, 10);
 // Either function clears both kinds, which are numbered together.
-assertEqual(interval, cleared + 1);
+check(() => interval, cleared + 1);
 clearTimeout(setInterval(note, 1, "never"));
 clearInterval(four);
 
@@ -34,9 +34,9 @@ try {
 } catch (error) {
     thrown = error;
 }
-assertEqual(thrown instanceof TypeError, true);
+check(() => thrown instanceof TypeError, true);
 
 await sleep(60);
-assertEqual(events.join(), "zero with words,negative,text,fraction,tick,job,tick,job");
-assertEqual(setTimeout.length, 2);
-assertEqual(Object.keys(globalThis).includes("setTimeout"), false);
+check(() => events.join(), "zero with words,negative,text,fraction,tick,job,tick,job");
+check(() => setTimeout.length, 2);
+check(() => Object.keys(globalThis).includes("setTimeout"), false);

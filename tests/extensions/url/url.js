@@ -1,5 +1,5 @@
 // URL and URLSearchParams.
-import { assertEqual, assertThrows } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const url = new URL("../b?x=1#top", "https://user:secret@example.test:8080/a/a/c");
 const parts = {
@@ -7,8 +7,8 @@ const parts = {
     username: "user", password: "secret", host: "example.test:8080", hostname: "example.test", port: "8080",
     pathname: "/a/b", search: "?x=1", hash: "#top",
 };
-for (const name in parts) assertEqual(url[name], parts[name], name);
-assertEqual(JSON.stringify({ url }), `{"url":"${parts.href}"}`);
+for (const name in parts) check(() => url[name], parts[name]);
+check(() => JSON.stringify({ url }), `{"url":"${parts.href}"}`);
 
 // Setters: the URL, the part, the value, the URL afterwards
 for (const [text, part, value, wanted] of [
@@ -31,64 +31,64 @@ for (const [text, part, value, wanted] of [
 ]) {
     const changed = new URL(text);
     changed[part] = value;
-    assertEqual(changed.href, wanted, `${text} ${part} = ${value}`);
+    check(() => changed.href, wanted);
 }
-assertEqual(new URL("a:b??c=d").searchParams.get("?c"), "d");
-assertEqual(new URL("data:text #x").href, "data:text%20#x");
-for (const text of ["data:text", "file:///a", "blob:https://a.test/b"]) assertEqual(new URL(text).origin, "", text);
+check(() => new URL("a:b??c=d").searchParams.get("?c"), "d");
+check(() => new URL("data:text #x").href, "data:text%20#x");
+for (const text of ["data:text", "file:///a", "blob:https://a.test/b"]) check(() => new URL(text).origin, "");
 
-assertThrows(() => new URL("/a", ""), "TypeError: Invalid URL");
-assertThrows(() => { url.href = "nothing"; }, "TypeError: Invalid URL");
-assertEqual(url.href, parts.href);
-assertThrows(() => Object.create(URL.prototype).port, "TypeError: Illegal invocation");
-assertThrows(() => new URL(), "TypeError: Failed to construct 'URL': 1 argument required, but only 0 present");
-assertEqual(URL.parse("/a"), null);
-assertEqual(URL.parse("/a", "foo://h").href, "foo://h/a");
-assertEqual(URL.canParse("/a") || !URL.canParse("a:b"), false);
+check(() => new URL("/a", ""), "TypeError: Invalid URL");
+check(() => { url.href = "nothing"; }, "TypeError: Invalid URL");
+check(() => url.href, parts.href);
+check(() => Object.create(URL.prototype).port, "TypeError: Illegal invocation");
+check(() => new URL(), "TypeError: Failed to construct 'URL': 1 argument required, but only 0 present");
+check(() => URL.parse("/a"), null);
+check(() => URL.parse("/a", "foo://h").href, "foo://h/a");
+check(() => URL.canParse("/a") || !URL.canParse("a:b"), false);
 
 class Page extends URL {
     title() { return this.pathname.slice(1); }
 }
-assertEqual(new Page("https://a.test/news").title(), "news");
+check(() => new Page("https://a.test/news").title(), "news");
 
 // The URL and its parameters change together.
 const params = url.searchParams;
 params.append("y", "a b&c*~!");
-assertEqual(url.search, "?x=1&y=a+b%26c*%7E%21");
+check(() => url.search, "?x=1&y=a+b%26c*%7E%21");
 url.search = "?q=2&q=3";
-assertEqual(params.getAll("q").join(), "2,3");
+check(() => params.getAll("q").join(), "2,3");
 params.delete("q", "2");
-assertEqual(url.href, "https://user:secret@example.test:8080/a/b?q=3#top");
+check(() => url.href, "https://user:secret@example.test:8080/a/b?q=3#top");
 params.delete("q");
-assertEqual(url.search + params.size + (url.searchParams === params), "0true");
+check(() => url.search + params.size + (url.searchParams === params), "0true");
 url.href = "https://b.test/?new=1";
-assertEqual(params.get("new"), "1");
+check(() => params.get("new"), "1");
 const long = new URL("a:b");
 for (let i = 0; i < 30_000; i++) long.searchParams.append("a", i);
-assertEqual(long.href.length, 228_893);
+check(() => long.href.length, 228_893);
 
 const list = new URLSearchParams("?b=1&a=2&b=3&c");
-assertEqual(list.size, 4);
-assertEqual(list.get("c") + list.get("d"), "null");
+check(() => list.size, 4);
+check(() => list.get("c") + list.get("d"), "null");
 list.set("b", 4);
 list.sort();
-assertEqual(String(list), "a=2&b=4&c=");
-assertEqual([...list.keys()].join() + [...list.values()].join() + [...list].length, "a,b,c2,4,3");
-assertEqual(list.has("b", "4") && !list.has("b", "1"), true);
-assertEqual(String(new URLSearchParams(list)), "a=2&b=4&c=");
-assertEqual(String(new URLSearchParams({ a: 1, "\uD800": true })), "a=1&%EF%BF%BD=true");
+check(() => String(list), "a=2&b=4&c=");
+check(() => [...list.keys()].join() + [...list.values()].join() + [...list].length, "a,b,c2,4,3");
+check(() => list.has("b", "4") && !list.has("b", "1"), true);
+check(() => String(new URLSearchParams(list)), "a=2&b=4&c=");
+check(() => String(new URLSearchParams({ a: 1, "\uD800": true })), "a=1&%EF%BF%BD=true");
 const seen = [];
 list.forEach((value, name, self) => seen.push(name + value + (self === list)));
-assertEqual(seen.join(), "a2true,b4true,ctrue");
+check(() => seen.join(), "a2true,b4true,ctrue");
 const entries = list.entries();
-assertEqual(Object.prototype.toString.call(entries), "[object URLSearchParams Iterator]");
+check(() => Object.prototype.toString.call(entries), "[object URLSearchParams Iterator]");
 Array.prototype.toJSON = String.prototype.toJSON = () => "changed";
-assertEqual(String(list), "a=2&b=4&c=");
+check(() => String(list), "a=2&b=4&c=");
 delete Array.prototype.toJSON, delete String.prototype.toJSON;
 
-assertThrows(() => new URLSearchParams([["a"]]), "TypeError: Each query pair must contain exactly two values");
-assertThrows(() => new URLSearchParams(["ab"]), "TypeError: Each query pair must be an iterable object");
-assertThrows(() => new URLSearchParams({ [Symbol.iterator]: 1 }), "TypeError: Value is not iterable");
-assertThrows(() => list.append("a"), "TypeError: Not enough arguments");
-assertThrows(() => list.get(Symbol()), "TypeError: Cannot convert a Symbol to a string");
-assertThrows(() => entries.next.call({}), "TypeError: Illegal invocation");
+check(() => new URLSearchParams([["a"]]), "TypeError: Each query pair must contain exactly two values");
+check(() => new URLSearchParams(["ab"]), "TypeError: Each query pair must be an iterable object");
+check(() => new URLSearchParams({ [Symbol.iterator]: 1 }), "TypeError: Value is not iterable");
+check(() => list.append("a"), "TypeError: Not enough arguments");
+check(() => list.get(Symbol()), "TypeError: Cannot convert a Symbol to a string");
+check(() => entries.next.call({}), "TypeError: Illegal invocation");

@@ -1,5 +1,5 @@
 // Events, abort signals, DOMException, microtasks, marks and base64.
-import { assertText } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const log = [];
 
@@ -8,10 +8,10 @@ target.addEventListener("a", event => log.push("one", event.eventPhase, event.ta
 target.addEventListener("a", { handleEvent: event => event.preventDefault() });
 const controller = new AbortController();
 target.addEventListener("a", () => log.push("until aborted"), { signal: controller.signal });
-assertText(target.dispatchEvent(new Event("a", { cancelable: true })), false);
+check(() => String(target.dispatchEvent(new Event("a", { cancelable: true }))), String(false));
 controller.abort();
 target.dispatchEvent(new Event("a"));
-assertText(log, "one,2,true,until aborted");
+check(() => String(log), "one,2,true,until aborted");
 
 // An event climbs through objects that look like nodes: capturing listeners first, from the outside.
 class Node extends EventTarget {
@@ -26,37 +26,36 @@ for (const node of [root, middle, leaf]) {
     node.addEventListener("x", event => log.push(`${node.name} capture`), true);
 }
 leaf.dispatchEvent(new Event("x", { bubbles: true }));
-assertText(log, "root capture,middle capture,leaf 2,leaf capture,middle 3,root 3");
+check(() => String(log), "root capture,middle capture,leaf 2,leaf capture,middle 3,root 3");
 
 const any = AbortSignal.any((function* () { yield controller.signal; })());
-assertText([any.aborted, any.reason.name, any.reason.code], "true,AbortError,20");
-assertText([DOMException.ABORT_ERR, any.reason.ABORT_ERR, Object.keys(DOMException).length], "20,20,25");
+check(() => String([any.aborted, any.reason.name, any.reason.code]), "true,AbortError,20");
+check(() => String([DOMException.ABORT_ERR, any.reason.ABORT_ERR, Object.keys(DOMException).length]), "20,20,25");
 for (const value of [
     new DOMException("m"), any, controller, new Event("a"), new CloseEvent("a"), target, new TextEncoder(), new TextDecoder(),
-]) assertText(value, `${value instanceof DOMException ? "InvalidStateError: m" : `[object ${value.constructor.name}]`}`);
-assertText([btoa("\xff\x00a"), atob(" /wBh ") === "\xff\x00a"], "/wBh,true");
+]) check(() => String(value), `${value instanceof DOMException ? "InvalidStateError: m" : `[object ${value.constructor.name}]`}`);
+check(() => String([btoa("\xff\x00a"), atob(" /wBh ") === "\xff\x00a"]), "/wBh,true");
 
 performance.mark("start", { startTime: 5 });
-assertText(performance.measure("m", "start", undefined).startTime, 5);
+check(() => String(performance.measure("m", "start", undefined).startTime), String(5));
 performance.measure("n", { start: 1, duration: 2 });
-assertText(performance.getEntriesByName("n")[0].duration, 2);
+check(() => String(performance.getEntriesByName("n")[0].duration), String(2));
 performance.clearMarks("start");
-assertText(performance.getEntriesByType("mark").length, 0);
+check(() => String(performance.getEntriesByType("mark").length), String(0));
 
 log.length = 0;
 queueMicrotask(() => log.push("microtask"));
-setTimeout(() => assertText(log, "script,microtask"));
+setTimeout(() => check(() => String(log), "script,microtask"));
 log.push("script");
 
 const battery = await navigator.getBattery();
-assertText([battery.charging, battery.level, battery.dischargingTime, battery === await navigator.getBattery()],
-    "false,1,Infinity,true");
+await check(async () => String([battery.charging, battery.level, battery.dischargingTime, battery === await navigator.getBattery()]), "false,1,Infinity,true");
 const listener = { count: 0, handleEvent() { this.count++; } };
 for (const _ of "12") battery.addEventListener("levelchange", listener);
 battery.dispatchEvent(new Event("levelchange"));
 battery.removeEventListener("levelchange", listener);
 battery.dispatchEvent(new Event("levelchange"));
-assertText(listener.count, 1);
+check(() => String(listener.count), String(1));
 
 // A signal that follows others reaches its listeners, though nobody else holds it.
 const late = new AbortController(), reasons = [];
@@ -65,4 +64,4 @@ AbortSignal.any([AbortSignal.any([late.signal]), late.signal])
 for (let i = 0; i < 20000; i++) AbortSignal.any([late.signal]);
 await new Promise(resolve => setTimeout(resolve));
 late.abort("late");
-assertText(reasons, "late");
+check(() => String(reasons), "late");

@@ -1,14 +1,14 @@
 // TextEncoder and TextDecoder.
-import { assertText, assertThrows } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const encoder = new TextEncoder();
-assertText(encoder.encode("a\u20AC\u{1F600}\uD800"), "97,226,130,172,240,159,152,128,239,191,189");
-assertText(encoder.encode().length, 0);
+check(() => String(encoder.encode("a\u20AC\u{1F600}\uD800")), "97,226,130,172,240,159,152,128,239,191,189");
+check(() => String(encoder.encode().length), String(0));
 for (const [text, size, wanted] of [
     ["a\u00E9", 2, "1 1 97,9"], ["\u{1F600}x", 5, "3 5 240,159,152,128,120"], ["\uD800", 3, "1 3 239,191,189"],
 ]) {
     const place = new Uint8Array(size).fill(9), { read, written } = encoder.encodeInto(text, place);
-    assertText(`${read} ${written} ${place}`, wanted);
+    check(() => String(`${read} ${written} ${place}`), String(wanted));
 }
 
 const decode = (bytes, ...options) => JSON.stringify(new TextDecoder(...options).decode(new Uint8Array(bytes)));
@@ -17,25 +17,25 @@ for (const [found, wanted] of [
     [decode(mark), '"a"'], [decode(mark, "UTF_8", { ignoreBOM: true }), '"\uFEFFa"'], [decode(mark, "utf8"), '"a"'],
     [decode([0xFF, 0xFE, 0x61, 0], "utf-16"), '"a"'], [decode([0, 0x61, 0x62], "utf-16be"), '"a\uFFFD"'],
     [decode([0x80], "latin1"), '"\u20AC"'], [decode([0xE2, 0x82]), '"\uFFFD"'], [decode([0xFF, 0x61]), '"\uFFFDa"'],
-]) assertText(found, wanted);
-assertText(new TextDecoder().decode(new Uint16Array([0x6261, 0x6463]).subarray(1)), "cd");
-assertText(new TextDecoder().decode([104, 105 + 256]), "hi");
-assertText(new TextDecoder("LATIN1").encoding, "latin1");
-assertThrows(() => new TextDecoder("Klingon"), "RangeError: The encoding 'Klingon' is not supported");
+]) check(() => String(found), String(wanted));
+check(() => String(new TextDecoder().decode(new Uint16Array([0x6261, 0x6463]).subarray(1))), "cd");
+check(() => String(new TextDecoder().decode([104, 105 + 256])), "hi");
+check(() => String(new TextDecoder("LATIN1").encoding), "latin1");
+check(() => new TextDecoder("Klingon"), "RangeError: The encoding 'Klingon' is not supported");
 for (const [label, name] of [["utf8", "UTF-8"], ["utf-16", "UTF-16LE"], ["utf-16be", "UTF-16BE"]]) {
     const fatal = new TextDecoder(label, { fatal: true }), bytes = new Uint8Array([0xFF]);
-    assertThrows(() => fatal.decode(bytes), `TypeError: The encoded data was not valid ${name}`);
+    check(() => fatal.decode(bytes), `TypeError: The encoded data was not valid ${name}`);
     fatal.decode(bytes.subarray(1), { stream: true });
-    assertThrows(() => fatal.decode(bytes), `TypeError: The encoded data was not valid ${name}`);
+    check(() => fatal.decode(bytes), `TypeError: The encoded data was not valid ${name}`);
 }
 
 // Pieces that end within characters; a mark counts only at the start of the whole.
 const pieces = new TextDecoder(), whole = encoder.encode("\uFEFF\u20AC\uFEFF\u{1F600}");
 let text = "";
 for (const byte of whole) text += pieces.decode(new Uint8Array([byte]), { stream: true });
-assertText(text + pieces.decode(), "\u20AC\uFEFF\u{1F600}");
-assertText(pieces.decode(whole.subarray(0, 6)), "\u20AC");
+check(() => String(text + pieces.decode()), "\u20AC\uFEFF\u{1F600}");
+check(() => String(pieces.decode(whole.subarray(0, 6))), "\u20AC");
 
-assertText(__quillmere__.internal_text_encode("\u20AC"), "226,130,172");
-assertText(__quillmere__.internal_text_decode(" +104,x,105,256,1e1", "UTF_8"), "hi");
-assertText(__quillmere__.internal_text_encode_into("ab\u20AC", "1,2", 4), "97,98,0,0:2:2");
+check(() => String(__quillmere__.internal_text_encode("\u20AC")), "226,130,172");
+check(() => String(__quillmere__.internal_text_decode(" +104,x,105,256,1e1", "UTF_8")), "hi");
+check(() => String(__quillmere__.internal_text_encode_into("ab\u20AC", "1,2", 4)), "97,98,0,0:2:2");

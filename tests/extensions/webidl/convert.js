@@ -1,5 +1,5 @@
 // WebIDL's conversions, with the messages of those that fail.
-import { assertEqual } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const { converters: to, ...webidl } = globalThis.webidl;
 function message(f) {
@@ -34,7 +34,7 @@ for (const [type, value, expected, options] of [
     ["USVString", "a\ud800", "a\ufffd"],
     ["boolean", "", false],
 ]) {
-    assertEqual(to[type](value, "P", "Argument 1", options), expected);
+    check(() => to[type](value, "P", "Argument 1", options), expected);
 }
 
 for (const [f, expected] of [
@@ -54,7 +54,7 @@ for (const [f, expected] of [
     [() => webidl.requiredArguments(1, 2, ""), "2 arguments required, but only 1 present"],
     [() => webidl.createCallbackConverter("C")({}), "Value is not a function"],
 ]) {
-    assertEqual(message(f), expected);
+    check(() => message(f), expected);
 }
 
 const options = webidl.createDictionaryConverter("Options", [
@@ -62,12 +62,12 @@ const options = webidl.createDictionaryConverter("Options", [
     { key: "a", converter: to.long, defaultValue: 5 },
     { key: "list", converter: webidl.createSequenceConverter(to.any), defaultValue: [] },
 ]);
-assertEqual(JSON.stringify(options({ b: "3", c: 1 })), '{"a":5,"list":[],"b":3}');
-assertEqual(options().list === options().list, false);
-assertEqual(message(() => options(5)), "Value can not be converted to a dictionary");
+check(() => JSON.stringify(options({ b: "3", c: 1 })), '{"a":5,"list":[],"b":3}');
+check(() => options().list === options().list, false);
+check(() => message(() => options(5)), "Value can not be converted to a dictionary");
 const needs = webidl.createDictionaryConverter("Needs", [{ key: "x", converter: to.any, required: true }]);
-assertEqual(message(() => needs()), "Value can not be converted to 'Needs' because 'x' is required in 'Needs'");
-assertEqual(JSON.stringify(webidl.createRecordConverter(to.DOMString, to.long)({ __proto__: { no: 1 }, a: "1" })), '{"a":1}');
+check(() => message(() => needs()), "Value can not be converted to 'Needs' because 'x' is required in 'Needs'");
+check(() => JSON.stringify(webidl.createRecordConverter(to.DOMString, to.long)({ __proto__: { no: 1 }, a: "1" })), '{"a":1}');
 
 class Interface {
     method() {}
@@ -76,6 +76,6 @@ class Interface {
 webidl.configureInterface(Interface);
 const object = webidl.createBranded(Interface);
 webidl.assertBranded(object, Interface.prototype);
-assertEqual(message(() => webidl.assertBranded(new Interface(), Interface.prototype)), "Illegal invocation");
-assertEqual(Object.keys(Interface.prototype).join(), "method,accessor");
-assertEqual(String(object), "[object Interface]");
+check(() => message(() => webidl.assertBranded(new Interface(), Interface.prototype)), "Illegal invocation");
+check(() => Object.keys(Interface.prototype).join(), "method,accessor");
+check(() => String(object), "[object Interface]");
