@@ -6,10 +6,8 @@
 /// `load(specifier)`: the exports of an embedded module that is needed late or seldom, so that it runs only now.
 export const { builtin, load } = import.meta.native;
 
-export const {
-    apply, construct, defineProperty, deleteProperty, getOwnPropertyDescriptor, getPrototypeOf, ownKeys, setPrototypeOf,
-} = builtin("reflect");
-export const { assign, entries, freeze, fromEntries, hasOwn, keys, values } = builtin("object");
+export const { apply, defineProperty, deleteProperty, getOwnPropertyDescriptor, getPrototypeOf, ownKeys, setPrototypeOf } = builtin("reflect");
+export const { entries, freeze, fromEntries, hasOwn, keys } = builtin("object");
 export const { parse: parseJSON, stringify: toJSON } = builtin("json");
 export const { isArray } = builtin("array");
 
@@ -118,16 +116,19 @@ export const define = (object, key, value, enumerable = false) =>
 export const copyProperty = (target, source, name) =>
     defineProperty(target, name, { __proto__: null, ...getOwnPropertyDescriptor(source, name) });
 
+/// Makes methods and accessors enumerable.
+export const showMembers = holder => {
+    for (const key of ownKeys(holder)) {
+        if (typeof key !== "string" || key === "constructor") continue;
+        const descriptor = getOwnPropertyDescriptor(holder, key);
+        if (!hasOwn(descriptor, "value") || typeof descriptor.value === "function")
+            defineProperty(holder, key, { __proto__: null, enumerable: true });
+    }
+};
 /// Makes a class look as web interfaces do: its members are enumerable, and its objects carry a tag.
 export const defineClass = (Class, tag = Class.name) => {
-    for (const holder of [Class, Class.prototype]) {
-        for (const key of ownKeys(holder)) {
-            if (typeof key !== "string" || key === "constructor") continue;
-            const descriptor = getOwnPropertyDescriptor(holder, key);
-            if (!hasOwn(descriptor, "value") || typeof descriptor.value === "function")
-                defineProperty(holder, key, { __proto__: null, enumerable: true });
-        }
-    }
+    showMembers(Class);
+    showMembers(Class.prototype);
     defineProperty(Class.prototype, Symbol.toStringTag, { __proto__: null, value: tag, configurable: true });
     return Class;
 };

@@ -3,7 +3,10 @@
 // A converter is a function (V, prefix, context, options) that answers the converted value or throws. Prefix and context
 // only say where the value came from: "Failed to execute 'key' on 'Storage'", "Argument 1".
 
-import { load, requireArguments } from "quillmere:internal/kit";
+import {
+    apply, define, defineClass, defineProperty, freeze, isObject, keys, List, load, methodOf, requireArguments, resolved,
+    SafeSet, showMembers, upon,
+} from "quillmere:internal/kit";
 
 const brand = Symbol("[[webidl.brand]]");
 
@@ -158,29 +161,26 @@ const createSequenceConverter = converter => (V, prefix, context, options) => {
     if (type(V) !== "Object") refuse();
     const method = V[Symbol.iterator];
     if (typeof method !== "function") refuse();
-    const iterator = method.call(V), array = [];
-    for (;;) {
+    const iterator = apply(method, V, []), array = [];
+    for (let i = 0;; ++i) {
         const step = iterator.next();
-        if (type(step) !== "Object") throw new TypeError("Iterator result is not an object");
+        if (!isObject(step)) throw new TypeError("Iterator result is not an object");
         if (step.done) return array;
-        array.push(converter(step.value, prefix, `${context}, index ${array.length}`, options));
+        array[i] = converter(step.value, prefix, `${context}, index ${i}`, options);
     }
 };
 
 const createFrozenArrayConverter = converter => {
     const sequence = createSequenceConverter(converter);
-    return (...all) => Object.freeze(sequence(...all));
+    return (...all) => freeze(sequence(...all));
 };
-
-const define = (object, key, value) =>
-    Object.defineProperty(object, key, { value, writable: true, enumerable: true, configurable: true });
 
 const createRecordConverter = (keyConverter, valueConverter) => (V, prefix, context, options) => {
     if (type(V) !== "Object") fail("can not be converted to a record", prefix, context);
     const result = {};
-    for (const key of Object.keys(V)) {
+    for (const key of keys(V)) {
         const convertedKey = keyConverter(key, prefix, `${context}, key`, options);
-        define(result, convertedKey, valueConverter(V[key], prefix, `${context}, value for key "${key}"`, options));
+        define(result, convertedKey, valueConverter(V[key], prefix, `${context}, value for key "${key}"`, options), true);
     }
     return result;
 };
@@ -193,14 +193,14 @@ const createUnionConverter = alternatives => (V, prefix, context, options) => {
 };
 
 const createPromiseConverter = converter => (V, prefix, context, options) =>
-    Promise.resolve(V).then(value => converter(value, prefix, context, options));
+    upon(resolved(V), value => converter(value, prefix, context, options), reason => { throw reason; });
 
 const createCallbackConverter = (_name, allowNonCallable = false) => (V, prefix, context) =>
     typeof V === "function" || (allowNonCallable && typeof V === "object" && V !== null)
         ? V : fail("is not a function", prefix, context);
 
 const createEnumConverter = (name, values) => {
-    const allowed = new Set(values);
+    const allowed = new SafeSet(values);
     return (V, prefix) => {
         const S = String(V);
         if (allowed.has(S)) return S;
@@ -210,17 +210,17 @@ const createEnumConverter = (name, values) => {
 };
 
 function createDictionaryConverter(name, ...memberLists) {
-    const members = memberLists.flat().sort((a, b) => a.key === b.key ? 0 : a.key < b.key ? -1 : 1);
+    const members = List.from(memberLists).flat().sort((a, b) => a.key === b.key ? 0 : a.key < b.key ? -1 : 1);
     const hasRequired = members.some(member => member.required);
     const defaults = {};
     for (const { key, converter, defaultValue } of members) {
         if (defaultValue === undefined) continue;
-        if (["number", "boolean", "string", "bigint"].includes(typeof defaultValue)) {
-            define(defaults, key, converter(defaultValue));
-        } else {  // a fresh object each time
-            Object.defineProperty(defaults, key, {
-                get: () => converter(defaultValue), enumerable: true, configurable: true,
+        if (isObject(defaultValue)) {  // a fresh one each time
+            defineProperty(defaults, key, {
+                __proto__: null, get: () => converter(defaultValue), enumerable: true, configurable: true,
             });
+        } else {
+            define(defaults, key, converter(defaultValue), true);
         }
     }
     return (V, prefix, context, options) => {
@@ -232,7 +232,7 @@ function createDictionaryConverter(name, ...memberLists) {
             const value = isMissing ? undefined : V[key];
             if (value !== undefined) {
                 const where = `'${key}' of '${name}'${context ? ` (${context})` : ""}`;
-                define(result, key, converter(value, prefix, where, options));
+                define(result, key, converter(value, prefix, where, options), true);
             } else if (required) {
                 fail(`can not be converted to '${name}' because '${key}' is required in '${name}'`, prefix, context);
             }
@@ -243,42 +243,22 @@ function createDictionaryConverter(name, ...memberLists) {
 
 // --- Interfaces
 
+const isPrototypeOf = methodOf("object_prototype", "isPrototypeOf");
 const isPlatformObject = (V, prototype) =>
-    typeof V === "object" && V !== null && Object.prototype.isPrototypeOf.call(prototype, V);
+    typeof V === "object" && V !== null && isPrototypeOf(prototype, V);
 const isBranded = (V, prototype) => isPlatformObject(V, prototype) && V[brand] === brand;
 
 const createInterfaceConverter = (name, prototype) => (V, prefix, context) =>
     isBranded(V, prototype) ? V : fail(`is not of type ${name}`, prefix, context);
 
 function createBranded(constructor) {
-    const object = Object.create(constructor.prototype);
+    const object = { __proto__: constructor.prototype };
     object[brand] = brand;
     return object;
 }
 
 function assertBranded(self, prototype) {
     if (!isBranded(self, prototype)) throw new TypeError("Illegal invocation");
-}
-
-function configureProperties(object) {
-    for (const key of Object.getOwnPropertyNames(object)) {
-        if (key === "constructor" || key === "prototype") continue;
-        const descriptor = Object.getOwnPropertyDescriptor(object, key);
-        if ("value" in descriptor) {
-            if (typeof descriptor.value !== "function") continue;
-            descriptor.writable = true;
-        }
-        descriptor.enumerable = descriptor.configurable = true;
-        Object.defineProperty(object, key, descriptor);
-    }
-}
-
-function configureInterface(interfaceObject) {
-    configureProperties(interfaceObject);
-    configureProperties(interfaceObject.prototype);
-    Object.defineProperty(interfaceObject.prototype, Symbol.toStringTag, {
-        value: interfaceObject.name, writable: false, enumerable: false, configurable: true,
-    });
 }
 
 export const webidl = {
@@ -295,8 +275,8 @@ export const webidl = {
     createInterfaceConverter,
     createBranded,
     assertBranded,
-    configureInterface,
-    configureProperties,
+    configureInterface(interfaceObject) { defineClass(interfaceObject); },
+    configureProperties: showMembers,
     requiredArguments: requireArguments,
     isPlatformObject,
     clampToRange: (value, min, max) => Math.min(Math.max(value, min), max),
