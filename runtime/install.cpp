@@ -175,9 +175,10 @@ bool wake(Agent& agent, const std::vector<LazyGlobal>& globals) {
 ThrowOr<void> set_from_exports(Agent& agent, const std::vector<LazyGlobal>& globals, quor::ModuleIndex module, Gc gc) {
     const quor::Scoped exports(agent, quor::GetModuleNamespace(agent, module));
     for (const LazyGlobal& global : globals) {
-        const quor::PropertyKey key = quor::to_key(agent.heap, global.name);
-        if (global.mark == '@' || !quor::find_export(agent, *exports, key)) continue;
-        const Value value = TRY(quor::Get(agent, *exports, key, gc));
+        const quor::PropertyKey name = quor::to_key(agent.heap, global.name);
+        if (global.mark == '@' || !quor::find_export(agent, *exports, name)) continue;
+        const Value value = TRY(quor::Get(agent, *exports, name, gc));
+        const quor::PropertyKey key = quor::to_key(agent.heap, global.name);  // the first may have moved
         const quor::Index<quor::ObjectRecord> object = global.holder(agent);
         const auto position = object ? quor::position_of(agent.heap, agent.heap[object].shape, key) : std::nullopt;
         if (position && agent.heap.slots[agent.heap[object].slots][*position] == quor::undefined)

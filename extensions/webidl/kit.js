@@ -6,8 +6,10 @@
 /// `load(specifier)`: the exports of an embedded module that is needed late or seldom, so that it runs only now.
 export const { builtin, load } = import.meta.native;
 
-export const { apply, defineProperty, deleteProperty, getOwnPropertyDescriptor, getPrototypeOf, ownKeys, setPrototypeOf } = builtin("reflect");
-export const { entries, freeze, fromEntries, hasOwn, keys } = builtin("object");
+export const {
+    apply, defineProperty, deleteProperty, getOwnPropertyDescriptor, getPrototypeOf, ownKeys, setPrototypeOf,
+} = builtin("reflect");
+export const { assign, entries, freeze, fromEntries, hasOwn, keys } = builtin("object");
 export const { parse: parseJSON, stringify: toJSON } = builtin("json");
 export const { isArray } = builtin("array");
 

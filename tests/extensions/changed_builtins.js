@@ -19,7 +19,7 @@ const {
     AbortController, Blob, CompressionStream, Event, EventTarget, FormData, ReadableStream, TransformStream, URL,
     URLPattern, URLSearchParams, WritableStream, console, queueMicrotask, structuredClone,
 } = globalThis;
-for (const name of own) globalThis[name] = undefined;
+for (const name of own) try { globalThis[name] = undefined; } catch {}  // some are read-only
 
 /// Runs something while all is changed; what it gives is compared with everything in its place.
 const results = [];
