@@ -3,14 +3,12 @@
 #include <curl/curl.h>
 #include <dlfcn.h>
 
-#include <cerrno>
 #include <cstdlib>
 #include <functional>
 #include <memory>
 #include <new>
 
 #include "io/tls.h"
-#include "support/error.h"
 
 namespace quillmere {
 
@@ -45,7 +43,6 @@ struct Body {
     std::string text;
     std::size_t most_bytes;
     std::function<bool()> is_redirect;  // what it carries is of no interest
-    bool fits = true;                   // into memory
 };
 
 std::size_t take(char* data, std::size_t size, std::size_t count, void* target) {
@@ -55,7 +52,6 @@ std::size_t take(char* data, std::size_t size, std::size_t count, void* target) 
     try {
         body.text.append(data, size * count);
     } catch (const std::bad_alloc&) {  // must not pass through the library
-        body.fits = false;
         return 0;
     }
     return size * count;
@@ -117,9 +113,7 @@ std::expected<std::string, HttpFailure> http_get(const HttpRequest& request) {
     HttpFailure failure{.message = *detail ? detail : curl.easy_strerror(result), .status = status()};
     failure.in_body = failure.status >= 200 && failure.status < 300;
     if (result == CURLE_HTTP_RETURNED_ERROR) failure.message = "http status: " + std::to_string(failure.status);
-    if (!body.fits) {
-        failure.message = system_error_text(ENOMEM);
-    } else if (result == CURLE_WRITE_ERROR) {
+    if (result == CURLE_WRITE_ERROR) {
         failure.too_long = true;
         failure.message = "the response is longer than " + std::to_string(request.most_bytes) + " bytes";
     }

@@ -90,6 +90,13 @@ Async<Io<>> Stream::start_tls(TlsOptions options) {
     const Gate::Turn writing = co_await writing_.enter();
     if (!socket_) co_return not_connected();
     reads_ended_ = false;
+    const Io<> encrypted = co_await shake_hands(std::move(options));
+    // What was meant to be encrypted must not leave in the clear.
+    if (!encrypted) ::shutdown(socket_->descriptor(), SHUT_RDWR);
+    co_return encrypted;
+}
+
+Async<Io<>> Stream::shake_hands(TlsOptions options) {
     BIO* const below = tls_ ? BIO_new(BIO_f_ssl()) : BIO_new_socket(socket_->descriptor(), BIO_NOCLOSE);
     if (tls_) BIO_set_ssl(below, tls_.release(), BIO_CLOSE);  // what is encrypted already carries the new connection
     auto session = make_tls_session(options, below);

@@ -21,7 +21,7 @@ public:
     Async<Io<>> connect(std::string host, std::uint16_t port);
     Async<Io<>> connect(std::vector<Address> addresses);
     /// Encrypts what comes next, in place; also within a connection that is encrypted already. The texts of its errors
-    /// begin with "TLS handshake failed: " or "invalid CA certificate: ".
+    /// begin with "TLS handshake failed: " or "invalid CA certificate: ". After one, nothing more can be sent.
     Async<Io<>> start_tls(TlsOptions options);
 
     /// What has arrived: one byte at least, `most` at most, and none at the end. Size 0 waits for bytes and takes none.
@@ -63,6 +63,7 @@ private:
     static Attempt tried(ssize_t bytes, Direction waits_for);
     Attempt try_tls(auto&& operation);
     Async<Io<>> connect_to(Address address);
+    Async<Io<>> shake_hands(TlsOptions options);
 
     IoChannel& channel_;
     std::optional<Socket> socket_;

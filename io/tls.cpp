@@ -21,6 +21,8 @@ bool is_server_name(const std::string& name) {
 
 ssl_ctx_st* tls_client_context() {
     static ssl_ctx_st* const context = [] {
+        // Reading the system's settings would take longer than the rest, and they say nothing that isn't said here.
+        OPENSSL_init_ssl(OPENSSL_INIT_NO_LOAD_CONFIG, nullptr);
         ssl_ctx_st* const made = SSL_CTX_new(TLS_client_method());
         QUOR_CHECK(made && SSL_CTX_set_min_proto_version(made, TLS1_2_VERSION) &&
                    SSL_CTX_set_ciphersuites(made, tls::suites_13) && SSL_CTX_set_cipher_list(made, tls::suites_12) &&

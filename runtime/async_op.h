@@ -6,8 +6,8 @@
 //         return run_blocking(agent, [path]() -> Outcome<std::string> { ... });
 //     }
 //
-// or they wait on the engine's thread (io/async.h). They are told that the runtime ends by being dropped, so they hold
-// no reference to an extension's state, and no value of the engine:
+// or they wait on the engine's thread (io/async.h). An extension's state may be held meanwhile, a value of the engine
+// may not. When the runtime ends, they are dropped where they stand:
 //
 //     Async<Io<std::string>> read_line(Lines& lines, U32 id) { return lines.get(id)->read(); }
 

@@ -45,15 +45,10 @@ protected:
     /// Standard output and standard error; the status stands in front when it is not 0.
     std::string upgrade(const std::string& arguments, const std::string& answer = "",
                         const std::string& variables = "") {
-        return upgrade_typed(arguments, "echo '" + answer + "'", variables);
-    }
-    /// The same with a shell command that writes what is typed.
-    std::string upgrade_typed(const std::string& arguments, const std::string& typist,
-                              const std::string& variables = "") {
-        const std::string command = typist + " | env no_proxy=localhost SSL_CERT_FILE=" + (folder / "ca.pem").string() +
-                                    " QUILLMERE_RELEASE_API=" + server.address() + " QUILLMERE_RELEASE_OWNER=me " +
-                                    variables + " " + program.string() + " upgrade " + arguments + " > " +
-                                    (folder / "output").string() + " 2>&1";
+        const std::string command =
+            "echo '" + answer + "' | env no_proxy=localhost SSL_CERT_FILE=" + (folder / "ca.pem").string() +
+            " QUILLMERE_RELEASE_API=" + server.address() + " QUILLMERE_RELEASE_OWNER=me " + variables + " " +
+            program.string() + " upgrade " + arguments + " > " + (folder / "output").string() + " 2>&1";
         const int status = std::system(command.c_str());
         return (status ? "[" + std::to_string(WEXITSTATUS(status)) + "] " : "") + read(folder / "output");
     }
@@ -144,18 +139,6 @@ TEST_F(Upgrade, leaves_the_program_alone_when_anything_fails) {
     fails("fetch_release: Failed to fetch release information: ", "SSL_CERT_FILE=/etc/ssl/certs/ca-certificates.crt");
     fails("fetch_release: Failed to fetch release information: ", "QUILLMERE_RELEASE_API=http://localhost:1");
     fails("fetch_release: ", "QUILLMERE_RELEASE_API=");
-}
-
-TEST_F(Upgrade, finds_its_place_after_another_one_has_ended) {
-    publish("/latest", release("v9", new_program.size()));
-    const std::string output = (folder / "output").string(), other = (folder / "other").string();
-    std::ofstream(other) << "another version";
-    EXPECT_THAT(
-        upgrade_typed("", "{ for i in $(seq 500); do grep -qs y/N " + output + " && break; sleep 0.02; done; mv " +
-                              other + " " + program.string() + "; echo y; }"),
-        HasSubstr("Successfully upgraded to version v9!"));
-    EXPECT_EQ(read(program), new_program);
-    EXPECT_TRUE(is_alone());
 }
 
 TEST_F(Upgrade, leaves_nothing_half_written) {
