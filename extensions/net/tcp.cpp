@@ -61,7 +61,7 @@ std::string add_stream(NetStorage& net, const std::shared_ptr<Stream>& stream) {
 Async<Outcome<std::string>> connect(IoChannel& channel, NetStorage& net, std::string host, std::uint16_t port) {
     const auto fail = [](const std::string& why) { return std::unexpected("Error: " + why); };
     // Here an IPv6 address may have its brackets.
-    const bool brackets = host.starts_with('[') && host.ends_with(']');
+    const bool brackets = host.starts_with('[') && host.ends_with(']') && host.contains(':');
     const std::string name = brackets ? host.substr(1, host.size() - 2) : host;
     const auto addresses = co_await find_addresses(channel, name, port);
     if (!addresses) co_return fail(lookup_error(host, addresses.error().text));

@@ -111,7 +111,15 @@ TEST_F(StreamTest, TriesEachAddress) {
     EXPECT_EQ(wait_for(make_stream()->connect(addresses({"::1", "127.0.0.2"}))).error().code, ECONNREFUSED);
     EXPECT_EQ(wait_for(make_stream()->connect(addresses({}))).error().text, "could not resolve to any address");
     EXPECT_TRUE(wait_for(make_stream()->connect("localhost", port)));
-    EXPECT_EQ(wait_for(make_stream()->connect("no such name", port)).error().text, "Name or service not known");
+    EXPECT_EQ(wait_for(make_stream()->connect("a..b", port)).error().code, io_code::other);
+}
+
+TEST(Address, HasATextOfItsOwn) {
+    for (const auto& [host, text] :
+         {std::pair{"127.0.0.1", "127.0.0.1:80"}, {"::1", "[::1]:80"}, {"FE80::0:2", "[fe80::2]:80"}})
+        EXPECT_EQ(Address::parse(host, 80)->text(), text);
+    for (const char* none : {"localhost", "127.1", "127.0.0.1 ", "[::1]", ""})
+        EXPECT_FALSE(Address::parse(none, 80)) << none;
 }
 
 TEST_F(StreamTest, ListensOncePerAddressUnlessItIsShared) {
@@ -120,7 +128,7 @@ TEST_F(StreamTest, ListensOncePerAddressUnlessItIsShared) {
         return second ? 0 : second.error().code;
     };
     EXPECT_EQ(again(listener, false), EADDRINUSE);
-    const auto shared = *listen(*channel, *Address::parse("::1", 0), true);
+    const auto shared = *listen(*channel, *Address::parse("127.0.0.2", 0), true);
     EXPECT_EQ(again(shared, true), 0);
     Io<std::shared_ptr<Stream>> first, second;
     start(listener->accept(), first);

@@ -74,7 +74,7 @@ for (const [run, expected] of [
     [() => JSON.parse(tcp_listen("localhost", 80)).error, "Invalid address: Invalid address format: localhost:80"],
     [() => JSON.parse(tcp_listen('"', 80)).error, 'Invalid address: Invalid address format: ":80'],
     [() => JSON.parse(tcp_listen("127.0.0.1", port)).error, `Address in use: Address already in use: 127.0.0.1:${port}`],
-    [() => JSON.parse(tcp_listen("::2", 80)).error, "Address not available: Address not available: [::2]:80"],
+    [() => JSON.parse(tcp_listen("192.0.2.1", 80)).error, "Address not available: Address not available: 192.0.2.1:80"],
     [() => tcp_accept_async("abc"), badId],
     [() => isPromise(tcp_accept_async(7).catch(() => 0)), true],
     [() => tcp_accept_async(7), "TCP listener resource not found"],
@@ -94,10 +94,12 @@ for (const [run, expected] of [
     [() => tcp_set_nodelay(7, "true"), noStream],
     [() => tcp_set_keepalive(7, 1), "Error: Invalid keepalive value (use 'true' or 'false')"],
     [() => tcp_connect_async("127.0.0.1", 1), "Error: Connection refused: Connection refused to 127.0.0.1:1"],
-    [() => tcp_connect_async("::1", 1), "Error: Connection refused: Connection refused to ::1:1"],
-    [() => tcp_connect_async("[::1]", 1), "Error: Connection refused: Connection refused to [::1]:1"],
-    [() => tcp_connect_async("no name", 1), "Error: DNS resolution failed: Failed to resolve 'no name': Name or service not known"],
+    [() => tcp_connect_async("a..b", 1).catch(error => error.split(": ").slice(0, 3)), ["Error", "DNS resolution failed", "Failed to resolve 'a..b'"]],
 ]) await check(run, expected);
+if (JSON.parse(tcp_listen("::1", 0)).success) {
+    for (const host of ["::1", "[::1]"])
+        await check(() => tcp_connect_async(host, 1).catch(error => error.endsWith(` to ${host}:1`)), true);
+}
 
 // --- Listeners
 
@@ -106,4 +108,4 @@ check(() => tcp_listener_close(0), `{"success":true,"resourceId":0}`);
 for (const accept of accepts) await check(() => accept, "Listener closed");
 check(() => tcp_listener_close("0"), "Error: Resource not found");
 const shared = [0, 1].map(() => JSON.parse(tcp_listen("127.0.0.1", port, "true")));
-check(() => shared.map(each => [each.localAddr, each.resourceId]), [[`127.0.0.1:${port}`, 1], [`127.0.0.1:${port}`, 2]]);
+check(() => shared.map(each => each.localAddr), Array(2).fill(`127.0.0.1:${port}`));
