@@ -11,16 +11,23 @@ ThreadPool& ThreadPool::shared() {
     return pool;
 }
 
+bool ThreadPool::start(void (ThreadPool::*task)()) {
+    try {
+        std::thread(task, this).detach();
+        return true;
+    } catch (const std::system_error&) { return false; }
+}
+
 void ThreadPool::run(std::move_only_function<void()> work) {
+    constexpr std::size_t few = 8;
     std::unique_lock lock(mutex_);
     waiting_.push_back(std::move(work));
     if (idle_ >= waiting_.size()) return arrived_.notify_one();
-    if (threads_ == most_threads) return;
-    try {
-        std::thread([this] { serve(); }).detach();
+    if (threads_ >= few) {
+        if (!watched_ && threads_ < most_threads) watched_ = start(&ThreadPool::watch);
+    } else if (start(&ThreadPool::serve)) {
         ++threads_;
-    } catch (const std::system_error&) {
-        if (threads_) return;
+    } else if (threads_ == 0) {
         // Not even one: the work is done here, or it would never be.
         work = std::move(waiting_.back());
         waiting_.pop_back();
@@ -29,12 +36,26 @@ void ThreadPool::run(std::move_only_function<void()> work) {
     }
 }
 
+/// Starts a thread whenever work waits and nobody has taken any for a moment.
+void ThreadPool::watch() {
+    std::unique_lock lock(mutex_);
+    while (!waiting_.empty() && threads_ < most_threads) {
+        const std::uint64_t taken = taken_;
+        lock.unlock();
+        std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        lock.lock();
+        if (taken_ == taken && !waiting_.empty()) threads_ += start(&ThreadPool::serve);
+    }
+    watched_ = false;
+}
+
 void ThreadPool::serve() {
     std::unique_lock lock(mutex_);
     for (;;) {
         while (!waiting_.empty()) {
             std::move_only_function<void()> work = std::move(waiting_.front());
             waiting_.pop_front();
+            ++taken_;
             lock.unlock();
             work();
             work = nullptr;

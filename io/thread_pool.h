@@ -1,6 +1,7 @@
 #pragma once
 
 #include <condition_variable>
+#include <cstdint>
 #include <deque>
 #include <functional>
 #include <mutex>
@@ -8,8 +9,9 @@
 namespace quillmere {
 
 /// Threads for work that blocks: files, name lookup, waiting for a process. One starts when work comes and none is
-/// idle, and ends after some idle seconds. Work may block for ever; it never touches an engine. When there are
-/// `most_threads`, or the system gives no more, further work waits for one of them.
+/// idle, and ends after some idle seconds. Work may block for ever; it never touches an engine. Most of it is short,
+/// and a few threads do it faster than many, so beyond those a thread starts only when all others seem to be blocked.
+/// When there are `most_threads`, or the system gives no more, further work waits for one of them.
 class ThreadPool {
 public:
     /// The process's one pool. It is never torn down.
@@ -19,11 +21,15 @@ public:
 
 private:
     void serve();
+    void watch();
+    bool start(void (ThreadPool::*task)());
 
     std::mutex mutex_;
     std::condition_variable arrived_;
     std::deque<std::move_only_function<void()>> waiting_;
     std::size_t threads_ = 0, idle_ = 0;
+    std::uint64_t taken_ = 0;  // pieces of work
+    bool watched_ = false;
 };
 
 }
