@@ -214,6 +214,7 @@ ThrowOr<> Serializer::transform(Value value_, PropertyKey key_, const Scoped<Obj
 
 /// 25.5.2.2 SerializeJSONProperty, from step 5 on
 ThrowOr<void> Serializer::write(Value value) {
+    if (json_.size() > max_string_bytes) return agent_.throw_allocation_exception();
     if (value.is_string()) {
         const String text(value);
         quillmere::append_json_string(json_, text_of(heap_, text));
@@ -253,7 +254,6 @@ bool Serializer::is_open(Object object) {
 ThrowOr<void> Serializer::open(Object object, char bracket) {
     TRY(agent_.check_stack());
     if (is_open(object)) return agent_.throw_type_error("Cyclical structure in JSON");
-    if (json_.size() > max_string_bytes) return agent_.throw_allocation_exception();
     stack_.push_back(object);
     quillmere::utf::append_text(indent_, gap_);
     json_ += bracket;

@@ -36,6 +36,7 @@ const requests = {
     "BigInt <<": () => 1n << 2n ** 40n,
     "BigInt **": () => 3n ** 2n ** 40n,
     "BigInts that are kept": () => { for (const a = []; ;) a.push(1n << 10000000n); },
+    "JSON.stringify": () => JSON.stringify(Array(200).fill(half)),
     "JSON.parse": () => JSON.parse("[" + "[],".repeat(2 ** 21) + "1]"),
     eval: () => eval("1" + "+1".repeat(2 ** 22)),
     promises: () => { for (const a = []; ;) a.push(Promise.resolve()); },
