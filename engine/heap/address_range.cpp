@@ -3,6 +3,7 @@
 #include <sys/mman.h>
 
 #include <bit>
+#include <cerrno>
 #include <cstdint>
 #include <cstring>
 #include <mutex>
@@ -82,7 +83,12 @@ AddressRange::AddressRange(std::size_t bytes) {
             mapping_ = mmap(nullptr, mapped_, readable, lazy, -1, 0);
             if (mapping_ != MAP_FAILED) break;
         }
-        QUOR_CHECK(mapping_ != MAP_FAILED);
+        if (mapping_ == MAP_FAILED) throw std::bad_alloc();
+        if (size_ < bytes) {  // others need address space, too
+            const std::size_t rest = size_ / 2 & ~(page - 1);
+            size_ -= rest, mapped_ -= rest;
+            munmap(static_cast<std::byte*>(mapping_) + mapped_, rest);
+        }
         madvise(mapping_, mapped_, MADV_NOHUGEPAGE);
     }
     const auto start = std::bit_cast<std::uintptr_t>(mapping_);
@@ -120,6 +126,41 @@ void AddressRange::use_huge_pages(std::size_t from, std::size_t end) {
     if (end != size_) end -= huge_page;
     from += small_bytes;
     if (from < end) madvise(data_ + from, end - from, MADV_HUGEPAGE);
+}
+
+PartedRange::PartedRange(std::size_t parts, std::size_t part_bytes)
+    : parts_(parts), part_bytes_(part_bytes), usable_(part_bytes), whole_(size()) {
+    data_ = whole_.data();
+    if (whole_.size() == size()) return;
+    whole_ = {};
+    void* const probe = mmap(nullptr, page, PROT_NONE, lazy, -1, 0);
+    munmap(probe, page);
+    const auto highest = static_cast<std::byte*>(probe) - (std::bit_cast<std::uintptr_t>(probe) & (huge_page - 1));
+    while ((usable_ /= 2) >= huge_page) {
+        // Below all that is there already; whatever else comes to lie between the fronts later does no harm.
+        for (std::size_t tries = 1; tries <= 64; ++tries) {
+            if (reserve_fronts(highest - tries * size())) return;
+            if (errno == ENOMEM) break;
+        }
+    }
+    throw std::bad_alloc();
+}
+
+bool PartedRange::reserve_fronts(std::byte* place) {
+    for (std::size_t part = 0; part < parts_; ++part) {
+        std::byte* const front = place + part * part_bytes_;
+        if (mmap(front, usable_, readable, lazy | MAP_FIXED_NOREPLACE, -1, 0) == front) continue;
+        const int reason = errno;
+        while (part--) munmap(place + part * part_bytes_, usable_);
+        errno = reason;
+        return false;
+    }
+    data_ = place;
+    return true;
+}
+
+PartedRange::~PartedRange() {
+    for (std::size_t part = 0; !whole_ && part < parts_; ++part) munmap(data_ + part * part_bytes_, usable_);
 }
 
 void GrowingRange::open(std::size_t bytes, bool fixed) {

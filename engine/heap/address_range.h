@@ -44,6 +44,32 @@ private:
     bool near_ = false;  // a part of what small ranges share
 };
 
+/// Address space in equal parts, each used from its front on. Where the system refuses so much, only the fronts are
+/// reserved, at the same distances: half of each part, and so on.
+class PartedRange {
+public:
+    PartedRange(std::size_t parts, std::size_t part_bytes);
+    PartedRange(const PartedRange&) = delete;
+    ~PartedRange();
+
+    std::byte* data() const { return data_; }
+    std::size_t size() const { return parts_ * part_bytes_; }
+    /// What can be used of each part.
+    std::size_t usable() const { return usable_; }
+    /// See AddressRange::grow().
+    void grow(std::size_t part, std::size_t before, std::size_t after) {
+        if (whole_) whole_.grow(part * part_bytes_, (part + 1) * part_bytes_, before, after);
+    }
+
+private:
+    bool reserve_fronts(std::byte* place);
+
+    const std::size_t parts_, part_bytes_;
+    std::size_t usable_;
+    AddressRange whole_;
+    std::byte* data_ = nullptr;
+};
+
 /// Address space for what mostly stays small. It begins as a window of 64 KiB, side by side with those of others. What
 /// outgrows its window gets a range of its own: data() changes then, but the window shows the same memory ever after,
 /// so references stay good.

@@ -86,7 +86,7 @@ void Heap::finish_collection(std::int64_t owned) {
     const std::int64_t room = std::max(limit - survived, limit / 16);
     budget_ = std::max(smallest_budget, std::min({survived, room, static_cast<std::int64_t>(use.room / 2)}));
     full_budget_ = survived + budget_;
-    slots_run_out_ = use.room < std::size_t{256} << 20;
+    slots_run_out_ = use.runs_out;
 }
 
 }

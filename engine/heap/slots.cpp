@@ -19,8 +19,7 @@ void use_huge_pages(void* data, std::size_t bytes) { madvise(data, bytes, MADV_H
 
 }
 
-SlotStore::SlotStore() : range_(16 * class_bytes), base_(range_.data()) {
-    QUOR_CHECK(range_.size() == 16 * class_bytes);
+SlotStore::SlotStore() : range_(16, class_bytes), base_(range_.data()) {
     // Word 0 is no array; but it may be marked, as the environment of what has none.
     classes_[0].next = classes_[0].limit = classes_[0].end = classes_[0].gap_end = 1;
 }
@@ -38,11 +37,10 @@ void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32
         while (next < own.end && own.marks.test(next)) next += units;
         if (next >= own.end) {  // none left: open new memory
             next = own.end;
-            if (std::size_t{own.end} + wanted >= std::size_t{1} << 28) throw std::bad_alloc();
+            if ((std::size_t{own.end} + wanted) * 16 >= range_.usable()) throw std::bad_alloc();
             own.end = own.gap_end = next + wanted;
             if (own.end > few_classes_until) class_for_ = &classes<1>;
-            range_.grow(size_class * class_bytes, (size_class + 1) * class_bytes, next > 1 ? std::size_t{next} * 16 : 0,
-                        std::size_t{own.end} * 16);
+            range_.grow(size_class, next > 1 ? std::size_t{next} * 16 : 0, std::size_t{own.end} * 16);
             if (own.marks) own.marks.grow(next, own.end);
             break;
         }
@@ -144,7 +142,8 @@ SlotStore::Use SlotStore::marked() const {
     for (std::uint32_t place = 0; (place = large.marks.find(true, place, large.end)) < large.end; ++place) {
         bytes += capacity(Slots(15u << 28 | place)) * sizeof(Value);
     }
-    return {bytes, class_bytes - most};
+    const std::size_t room = range_.usable() - most;
+    return {bytes, room, room < range_.usable() / 16};
 }
 
 }

@@ -70,6 +70,7 @@ public:
     /// Of the arrays that the last collection found alive; and what the fullest size class has left.
     struct Use {
         std::size_t bytes, room;
+        bool runs_out;
     };
     Use marked() const;
     /// The array that a place in the store belongs to, by its first byte; word 0 for memory elsewhere.
@@ -119,7 +120,7 @@ private:
     static Value* allocate_block(std::size_t count);
     static void free_block(LargeBlock& block);
 
-    AddressRange range_;
+    PartedRange range_;
     std::byte* base_ = nullptr;
     std::array<SizeClass, 16> classes_;
 };

@@ -1,8 +1,9 @@
 #include "engine/heap/address_range.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
-using quor::GrowingRange;
+using namespace quor;
 
 TEST(GrowingRange, keeps_references_when_it_leaves_its_window) {
     for (int round = 0; round < 3; ++round) {  // windows are used again
@@ -24,3 +25,20 @@ TEST(GrowingRange, keeps_references_when_it_leaves_its_window) {
         neighbour.data()[99] = std::byte(4);
     }
 }
+
+#ifndef QUILLMERE_CHECKED  // whose shadow memory takes more than any limit
+TEST(PartedRange, does_with_less_address_space) {
+    const auto use = [](std::size_t allowed) {
+        const rlimit limit{allowed, allowed};
+        if (setrlimit(RLIMIT_AS, &limit) != 0) std::_Exit(2);
+        constexpr std::size_t part = std::size_t{4} << 30;
+        const PartedRange range(16, part);
+        if (range.usable() >= part) std::_Exit(3);
+        for (std::size_t i = 0; i < 16; ++i)
+            range.data()[i * part] = range.data()[i * part + range.usable() - 1] = std::byte(1);
+        std::_Exit(AddressRange(part * 16) ? 0 : 4);  // something is left for others
+    };
+    EXPECT_EXIT(use(std::size_t{61} << 30), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(use(std::size_t{6} << 30), testing::ExitedWithCode(0), "");
+}
+#endif
