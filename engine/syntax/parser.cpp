@@ -226,7 +226,6 @@ Parser::FunctionScope::~FunctionScope() {
     function.has_yield |= (uses & use_yield) != 0;
     if (function.kind == FunctionKind::Arrow) outer_.uses |= uses & (passed_by_arrows | use_await_name);
     parser_.bindings_.resize(context.first_binding);
-    parser_.labels_.resize(context.first_label);
     parser_.context_ = outer_;
 }
 

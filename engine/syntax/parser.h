@@ -8,6 +8,7 @@
 // says so. Every loop therefore ends at `End` too (see `more`).
 
 #include <cstring>
+#include <unordered_map>
 #include <utility>
 
 #include "engine/syntax/lexer.h"
@@ -158,7 +159,7 @@ private:
         bool super_property = false, super_call = false, new_target = false, arguments = true;
         bool in_parameters = false, in_loop = false, in_switch = false;
         std::uint32_t first_label = 0, first_binding = 0;
-        std::uint32_t body = 0, block = 0;  // where the function's body and the innermost block begin
+        std::uint32_t body = ~0u, block = ~0u;  // where the function's body and the innermost block begin
     };
 
     /// The inside of a function, from its parameters on.
@@ -389,7 +390,12 @@ private:
         Span span;
         Expression* value;
         bool is_word = false;  // not a string, so that initialisers can name it
-        enum Type : std::uint8_t { Computed, Number, String } type = Computed;
+        enum Type : std::uint8_t {
+            Computed,
+            Number,
+            String,
+            Named,  // made of constants from elsewhere: only the running code knows it
+        } type = Computed;
         double number = 0;  // of a constant Number
     };
     Statement* parse_enum(std::uint32_t start);
@@ -452,9 +458,11 @@ private:
 
     struct Label {
         NameId name;
-        std::uint32_t body;  // where the labelled statement begins
+        std::uint32_t start, body;  // where it begins, and where the statement behind it does
+        std::uint32_t hidden;       // the label of the same name in a function around: its place + 1, or 0
         bool loop = false;
     };
+    Label* find_label(NameId name);
     struct {
         bool known = false, classic = false;
         std::string source, factory = "React.createElement", fragment = "React.Fragment";
@@ -463,7 +471,8 @@ private:
     std::vector<EnumMember> enum_members_;  // of all enums so far
     std::vector<NameId> exported_enums_;
     std::vector<Label> labels_;
-    std::vector<BindingIdentifier*> bindings_;  // declared by patterns of the functions being parsed
+    std::unordered_map<NameId, std::uint32_t> innermost_labels_;  // their places + 1
+    std::vector<BindingIdentifier*> bindings_;                    // declared by patterns of the functions being parsed
     std::vector<std::uint64_t> items_;
 };
 

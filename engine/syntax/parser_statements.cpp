@@ -266,6 +266,7 @@ Statement* Parser::parse_loop_body() {
 void Parser::mark_loop(std::uint32_t start) {
     for (std::size_t i = labels_.size(); i > context_.first_label && labels_[i - 1].body == start; --i) {
         labels_[i - 1].loop = true;
+        start = labels_[i - 1].start;
     }
 }
 
@@ -371,20 +372,25 @@ Statement* Parser::parse_for_each(std::uint32_t start, std::uint32_t opened, Nod
 
 // --- Jumps and labels
 
+/// The label of this function that stands around the current token.
+Parser::Label* Parser::find_label(NameId name) {
+    const auto found = innermost_labels_.find(name);
+    return found == innermost_labels_.end() || found->second <= context_.first_label ? nullptr
+                                                                                     : &labels_[found->second - 1];
+}
+
 Statement* Parser::parse_labelled(std::uint32_t start, Identifier& label) {
     next();
-    for (std::size_t i = labels_.size(); i > context_.first_label; --i) {
-        if (labels_[i - 1].name == label.name)
-            return fail(label.span, "There is already a label with this name around it");
-        if (labels_[i - 1].body == start) labels_[i - 1].body = position();
-    }
-    labels_.push_back({label.name, position()});
+    if (find_label(label.name)) return fail(label.span, "There is already a label with this name around it");
+    const auto place = static_cast<std::uint32_t>(labels_.size() + 1);
+    labels_.push_back({label.name, start, position(), std::exchange(innermost_labels_[label.name], place)});
     Statement* body;
     if (at(Token::Function) && !context_.strict && lexer_.peek().token != Token::Star) {  // ECMA-262 B.3.1
         body = parse_function_declaration(position(), false);
     } else {
         body = parse_statement();
     }
+    innermost_labels_[label.name] = labels_.back().hidden;
     labels_.pop_back();
     return make<Labelled>(Kind::Labelled, start, label.name, body);
 }
@@ -396,11 +402,9 @@ Statement* Parser::parse_jump(Kind kind) {
     if (at(Token::Identifier) && !newline_before()) {
         const Lexeme name = lexer_.current;
         label = name.name;
-        std::size_t i = labels_.size();
-        while (i > context_.first_label && labels_[i - 1].name != label) --i;
-        if (i == context_.first_label) return fail(name.span, "There is no label with this name around it");
-        if (kind == Kind::Continue && !labels_[i - 1].loop)
-            return fail(name.span, "`continue` needs the label of a loop");
+        const Label* const found = find_label(label);
+        if (!found) return fail(name.span, "There is no label with this name around it");
+        if (kind == Kind::Continue && !found->loop) return fail(name.span, "`continue` needs the label of a loop");
         next();
     } else if (kind == Kind::Continue && !context_.in_loop) {
         return fail(keyword, "`continue` is only available in loops");
