@@ -55,7 +55,8 @@ void Parser::evaluate(EnumMember& member, std::span<const EnumMember> others) co
         const auto own = std::ranges::find_if(others, is_it);
         if (own != others.end()) return void((member.type = own->type, member.number = own->number));
         const auto found = std::ranges::find_if(enum_members_.rbegin(), enum_members_.rend(), is_it);
-        if (found != enum_members_.rend()) member.type = found->type, member.number = found->number;
+        if (found != enum_members_.rend()) return void((member.type = found->type, member.number = found->number));
+        if (value.kind == Kind::Identifier) member.type = EnumMember::Named;
     };
     switch (value.kind) {
         case Kind::NumberLiteral:
@@ -72,7 +73,7 @@ void Parser::evaluate(EnumMember& member, std::span<const EnumMember> others) co
         case Kind::Unary: {
             const EnumMember operand = part(value.as<Unary>().operand);
             const Operator op = value.as<Unary>().op;
-            if (operand.type != EnumMember::Number) return;
+            if (operand.type != EnumMember::Number && operand.type != EnumMember::Named) return;
             if (op == Operator::Plus)
                 member.number = operand.number;
             else if (op == Operator::Minus)
@@ -81,7 +82,7 @@ void Parser::evaluate(EnumMember& member, std::span<const EnumMember> others) co
                 member.number = ~to_int32(operand.number);
             else
                 return;
-            member.type = EnumMember::Number;
+            member.type = operand.type;
             return;
         }
         case Kind::Binary: {
@@ -92,6 +93,8 @@ void Parser::evaluate(EnumMember& member, std::span<const EnumMember> others) co
                 member.number = calculate(op, left.number, right.number);
             } else if (op == Operator::Add && (left.type == EnumMember::String || right.type == EnumMember::String)) {
                 member.type = EnumMember::String;
+            } else if (left.type && right.type && is_arithmetic(op)) {
+                member.type = EnumMember::Named;
             }
             return;
         }
@@ -159,6 +162,12 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members, NameId owner, 
             member.value = parse_assignment();
             evaluate(member, members);
             named |= member.value->kind != Kind::NumberLiteral && member.value->kind != Kind::StringLiteral;
+        } else if (!members.empty() && members.back().type == EnumMember::Named) {  // one more than that
+            Expression* before = make_at<Index>(Kind::Index, span, make_identifier(Kind::Identifier, owner, span),
+                                                make_at<StringLiteral>(Kind::StringLiteral, span, members.back().name));
+            Expression* one = make_at<NumberLiteral>(Kind::NumberLiteral, span, 1.0);
+            member.value = make_at<Binary>(Kind::Binary, span, Operator::Add, before, one);
+            member.type = EnumMember::Named;
         } else {
             if (std::isnan(counter))
                 report(span, "This enum member needs an initialiser: the one before it has no constant number");
