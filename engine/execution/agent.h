@@ -64,15 +64,6 @@ public:
     /// stays.
     std::uint32_t prototype_epoch = 1;
 
-    /// The last places looked up in texts that aren't ASCII, see engine/values/text_position.cpp.
-    struct KnownPosition {
-        std::uint32_t string = 0, unit = 0, offset = 0;
-        std::uint64_t collections = 0;
-        std::size_t walked = 0;            // units, on the way to places far from all known ones
-        std::vector<std::uint32_t> marks;  // places at equal distances, once that has become much
-    };
-    mutable std::array<KnownPosition, 4> known_positions;
-
     const std::unique_ptr<RegExpMemory> regexps;
 
     /// Objects that a WeakRef answered in this job: kept alive until its end.

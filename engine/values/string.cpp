@@ -71,8 +71,7 @@ StringHeapData& StringHeapData::operator=(StringHeapData&& other) noexcept {
 
 StringHeapData::~StringHeapData() {
     if (bytes <= sizeof inline_text || !block || --block->owners > 0) return;
-    *block->owned_bytes -= block->capacity;
-    std::free(block);
+    release_block(block);
 }
 
 String make_blank_string(Agent& agent, std::size_t bytes, std::size_t units, char*& data) {
@@ -107,17 +106,15 @@ String make_string(Agent& agent, std::string_view text) {
     return string;
 }
 
-String make_part(Agent& agent, const String& string, std::size_t from, std::size_t to) {
+String make_part(Agent& agent, const String& string, std::size_t from, std::size_t to,
+                 std::optional<std::size_t> known_units) {
     const std::string_view text = text_of(agent, string), part = text.substr(from, to - from);
     if (part.size() <= String::max_inline_bytes) return String(part);
     const StringHeapData& whole = agent.heap[Index<StringHeapData>(string)];
-    std::size_t units = part.size();
-    if (!whole.is_ascii()) {
-        // The shorter of the part and what is left out is counted.
-        units = part.size() * 2 < text.size()
-                    ? utf::utf16_length(part)
-                    : whole.units - utf::utf16_length(text.substr(0, from)) - utf::utf16_length(text.substr(to));
-    }
+    const std::size_t units = whole.is_ascii()             ? part.size()
+                              : known_units                ? *known_units
+                              : part.size() < stored_bytes ? utf::utf16_length(part)
+                                                           : unit_of(agent, string, to) - unit_of(agent, string, from);
     // Much of a long text stays where it is: taking pieces off its front or end in a loop is linear.
     if (part.size() > stored_bytes && whole.block && part.size() * 2 >= whole.block->capacity) {
         StringHeapData record;
@@ -258,10 +255,15 @@ ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
         std::memcpy(block->data + block->begin, a.data(), a.size());
         record.text = block->data + block->begin;
     } else {
-        // A new block has its room where the shorter part came from: more of it will follow there.
+        // A new block has its room where the shorter part came from: more of it will follow there. A text that has
+        // room on the other side grows at both ends.
+        const bool prepends = a.size() < b.size();
+        const TextBlock* const old = block_of(prepends ? right : left);
+        const bool grows_at_both = old && (prepends ? old->end < old->capacity : old->begin > 0);
         const auto capacity = static_cast<std::uint32_t>(std::min<std::size_t>(total * 2, max_string_bytes));
+        const std::uint32_t room = capacity - record.bytes;
         block = make_block(agent.heap, capacity);
-        block->begin = a.size() < b.size() ? capacity - record.bytes : 0;
+        block->begin = grows_at_both ? room / 2 : prepends ? room : 0;
         block->end = block->begin + record.bytes;
         std::memcpy(block->data + block->begin, a.data(), a.size());
         std::memcpy(block->data + block->begin + a.size(), b.data(), b.size());

@@ -12,13 +12,16 @@
 
 namespace quor {
 
+struct TextMarks;
 /// A long text with room on both sides. The strings that lie in it own it together.
 struct TextBlock {
     char* data = nullptr;
     std::uint32_t begin = 0, end = 0, capacity = 0;  // the text in use is [begin, end)
     std::uint32_t owners = 0;
     std::int64_t* owned_bytes = nullptr;  // the heap's count
+    TextMarks* marks = nullptr;           // where its UTF-16 units lie, once somebody has asked: see text_position.cpp
 };
+void release_block(TextBlock* block);
 
 struct StringHeapData {
     std::uint32_t bytes = 0;
@@ -151,11 +154,14 @@ private:
 //     + 2. So every UTF-16 index has one. In ASCII text index and position are the same number.
 std::size_t offset_of(const Agent& agent, const String& string, std::size_t unit);
 std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset);
-/// A part of a string that begins and ends between code points. It may lie in the memory of the whole.
-String make_part(Agent& agent, const String& string, std::size_t from, std::size_t to);
+/// A part of a string that begins and ends between code points. It may lie in the memory of the whole. `units`: how
+/// many there are, for who knows it.
+String make_part(Agent& agent, const String& string, std::size_t from, std::size_t to,
+                 std::optional<std::size_t> units = {});
 /// The text between two positions; half a pair comes out as a lone surrogate.
-String slice(Agent& agent, const String& string, std::size_t from, std::size_t to);
-/// substring by UTF-16 indexes.
+String slice(Agent& agent, const String& string, std::size_t from, std::size_t to,
+             std::optional<std::size_t> units = {});
+/// substring by UTF-16 indexes, which are at most the length.
 String substring(Agent& agent, const String& string, std::size_t from_unit, std::size_t to_unit);
 
 /// A new Symbol. `description`: a String or undefined.

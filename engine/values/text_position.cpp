@@ -1,6 +1,6 @@
 // UTF-16 indexes in WTF-8 texts. In ASCII texts, which nearly all are, index and byte offset are the same number. In
-// the others the agent remembers the last place of a few texts, so that a loop over charCodeAt takes linear time. A
-// text that is looked at here and there gets marks: the offset of each 32nd unit.
+// the others units are counted, eight bytes at a time. The block of a long text remembers how many there are before
+// each 64th byte, and the last place that was looked up; a text that grows there keeps what is known.
 
 #include "engine/values/string.h"
 #include "support/utf.h"
@@ -9,80 +9,122 @@ namespace quor {
 
 namespace utf = quillmere::utf;
 
-namespace {
-
-struct Place {
-    std::size_t unit = 0, offset = 0;  // the start of a code point
+struct TextMarks {
+    std::uint32_t first = 1, last = 0;  // the marks that are made; none at the start
+    std::uint32_t text = 0;             // where in the block the string begins that `offset` and `unit` are counted in
+    std::uint32_t offset = 0, unit = 0;
+    std::uint32_t units[];  // before the byte at mark * distance, from any beginning on: only differences count
 };
 
-std::size_t point_bytes(std::string_view text, std::size_t offset) {
-    const auto lead = static_cast<unsigned char>(text[offset]);
-    return lead < 0x80 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
-}
-void step(std::string_view text, Place& place) {
-    const std::size_t bytes = point_bytes(text, place.offset);
-    place.offset += bytes, place.unit += bytes == 4 ? 2 : 1;
-}
-void step_back(std::string_view text, Place& place) {
-    do --place.offset;
-    while ((static_cast<unsigned char>(text[place.offset]) & 0xC0) == 0x80);
-    place.unit -= point_bytes(text, place.offset) == 4 ? 2 : 1;
+namespace {
+
+constexpr std::uint32_t distance = 64;  // of marks, in bytes
+
+struct Place {
+    std::size_t unit = 0, offset = 0;
+};
+
+bool is_continuation(std::string_view text, std::size_t offset) {
+    return offset < text.size() && (static_cast<unsigned char>(text[offset]) & 0xC0) == 0x80;
 }
 
-constexpr std::uint32_t distance = 32;       // of marks
-constexpr std::uint32_t in_pair = 1u << 31;  // a mark's unit is the second half of the pair at the offset
+std::size_t marks_bytes(const TextBlock& block) {
+    return sizeof(TextMarks) + (block.capacity / distance + 1) * sizeof(std::uint32_t);
+}
 
-std::vector<std::uint32_t> make_marks(std::string_view text) {
-    std::vector<std::uint32_t> marks;
-    std::size_t wanted = 0;
-    for (Place place; place.offset < text.size();) {
-        const Place start = place;
-        step(text, place);
-        for (; wanted < place.unit; wanted += distance)
-            marks.push_back(static_cast<std::uint32_t>(start.offset) | (wanted > start.unit ? in_pair : 0));
+/// The marks of a long text; null for others.
+TextMarks* marks_of(const Agent& agent, const String& string, std::string_view text) {
+    if (text.size() <= 4 * distance) return nullptr;
+    TextBlock* const block = agent.heap[Index<StringHeapData>(string)].block;
+    if (!block) return nullptr;
+    if (!block->marks) {
+        void* const memory = std::malloc(marks_bytes(*block));
+        if (!memory) throw std::bad_alloc();
+        block->marks = new (memory) TextMarks;
+        *block->owned_bytes += static_cast<std::int64_t>(marks_bytes(*block));
     }
-    return marks;
+    return block->marks;
 }
 
-/// The last mark that is not behind the wanted place.
-template <std::size_t Place::*by>
-Place last_mark(const std::vector<std::uint32_t>& marks, std::size_t wanted) {
-    const auto place_of = [&](std::size_t at) {
-        return Place{at * distance - (marks[at] & in_pair ? 1 : 0), marks[at] & ~in_pair};
+/// The units before a mark in the text in use.
+std::uint32_t units_before(const TextBlock& block, std::uint32_t mark) {
+    TextMarks& marks = *block.marks;
+    const auto behind = [&](std::uint32_t each) {
+        return static_cast<std::uint32_t>(utf::utf16_length({block.data + each * distance, distance}));
     };
-    if constexpr (by == &Place::unit) return place_of(std::min(wanted / distance, marks.size() - 1));
-    const auto behind = std::ranges::upper_bound(marks, wanted, {}, [](std::uint32_t mark) { return mark & ~in_pair; });
-    return place_of(behind - marks.begin() - 1);
+    if (marks.first > marks.last) marks.first = marks.last = mark, marks.units[mark] = 0;
+    for (; marks.last < mark; ++marks.last) marks.units[marks.last + 1] = marks.units[marks.last] + behind(marks.last);
+    for (; marks.first > mark; --marks.first)
+        marks.units[marks.first - 1] = marks.units[marks.first] - behind(marks.first - 1);
+    return marks.units[mark];
 }
 
-/// The last code point start that is not behind the wanted place, walked to from the nearest known one.
-template <std::size_t Place::*by>
-Place find(const Agent& agent, const String& string, std::string_view text, std::size_t wanted) {
+/// The marks that lie in a text, and the units before the first one.
+struct Marked {
+    Marked(const TextBlock& block, std::string_view text)
+        : block(block),
+          start(static_cast<std::uint32_t>(text.data() - block.data)),
+          first((start + distance - 1) / distance),
+          last((start + static_cast<std::uint32_t>(text.size())) / distance),
+          units_at_first(utf::utf16_length(text.substr(0, offset(first)))) {}
+
+    std::size_t offset(std::uint32_t mark) const { return std::size_t{mark} * distance - start; }
+    std::size_t unit(std::uint32_t mark) const {
+        return units_at_first + (units_before(block, mark) - units_before(block, first));
+    }
+
+    const TextBlock& block;
+    std::uint32_t start, first, last;
+    std::size_t units_at_first;
+};
+
+/// The last mark that isn't behind a unit. A unit takes at least a byte, so that is where the search begins.
+Place nearest_mark(const Marked& marked, std::size_t unit) {
+    if (unit < marked.units_at_first) return {};
+    const auto is_before = [&](std::size_t mark) {
+        return mark <= marked.last && marked.unit(static_cast<std::uint32_t>(mark)) <= unit;
+    };
+    std::size_t found = marked.first + (unit - marked.units_at_first) / distance, step = 1;
+    for (; is_before(found + step); step *= 2) found += step;
+    while (step /= 2) found += is_before(found + step) ? step : 0;
+    const auto mark = static_cast<std::uint32_t>(found);
+    return {marked.unit(mark), marked.offset(mark)};
+}
+
+/// Moves on to the start of the code point that holds a unit, or to the end of the text.
+void walk(std::string_view text, Place& place, std::size_t unit) {
+    while (place.unit + 8 <= unit && place.offset + 8 <= text.size()) {
+        place.unit += utf::utf16_length(text.substr(place.offset, 8));
+        place.offset += 8;
+    }
+    const auto point_units = [&] { return static_cast<unsigned char>(text[place.offset]) >= 0xF0 ? 2 : 1; };
+    if (is_continuation(text, place.offset)) {
+        do --place.offset;
+        while (is_continuation(text, place.offset));
+        place.unit -= point_units();
+    }
+    while (place.offset < text.size() && place.unit + point_units() <= unit) {
+        place.unit += point_units();
+        do ++place.offset;
+        while (is_continuation(text, place.offset));
+    }
+}
+
+/// The code point that holds a unit; behind the text its end.
+Place find(const Agent& agent, const String& string, std::string_view text, std::size_t unit) {
     Place place;
-    Agent::KnownPosition* known = nullptr;
-    if (!string.is_inline()) {
-        known = &agent.known_positions[string.index() % agent.known_positions.size()];
-        if (known->string != string.index() || known->collections != agent.heap.collections) {
-            *known = {string.index(), 0, 0, agent.heap.collections, 0, {}};
-        }
-        const Place last{known->unit, known->offset};
-        const Place end{agent.heap[Index<StringHeapData>(string)].units, text.size()};
-        if (wanted > last.*by / 2) place = last;
-        if (wanted > (place.*by + end.*by) / 2) place = end;
-        const std::size_t way = wanted > place.*by ? wanted - place.*by : place.*by - wanted;
-        if (way > 2 * distance) {
-            known->walked += way;
-            if (known->marks.empty() && known->walked > text.size()) known->marks = make_marks(text);
-            if (!known->marks.empty()) place = last_mark<by>(known->marks, wanted);
-        }
+    TextMarks* const marks = marks_of(agent, string, text);
+    if (!marks) {
+        walk(text, place, unit);
+        return place;
     }
-    while (place.*by > wanted) step_back(text, place);
-    for (Place next = place; next.offset < text.size(); place = next) {
-        step(text, next);
-        if (next.*by > wanted) break;
-    }
-    if (known)
-        known->unit = static_cast<std::uint32_t>(place.unit), known->offset = static_cast<std::uint32_t>(place.offset);
+    const TextBlock& block = *agent.heap[Index<StringHeapData>(string)].block;
+    const auto start = static_cast<std::uint32_t>(text.data() - block.data);
+    const bool is_near = marks->text == start && unit >= marks->unit && unit - marks->unit < distance;
+    place = is_near ? Place{marks->unit, marks->offset} : nearest_mark(Marked(block, text), unit);
+    walk(text, place, unit);
+    marks->text = start;
+    marks->unit = static_cast<std::uint32_t>(place.unit), marks->offset = static_cast<std::uint32_t>(place.offset);
     return place;
 }
 
@@ -93,23 +135,35 @@ bool is_ascii(const Agent& agent, const String& string) {
 
 }
 
+void release_block(TextBlock* block) {
+    *block->owned_bytes -= block->capacity;
+    if (block->marks) *block->owned_bytes -= static_cast<std::int64_t>(marks_bytes(*block));
+    std::free(block->marks);
+    std::free(block);
+}
+
 std::size_t offset_of(const Agent& agent, const String& string, std::size_t unit) {
     const std::string_view text = text_of(agent, string);
     if (is_ascii(agent, string)) return std::min(unit, text.size());
-    const Place place = find<&Place::unit>(agent, string, text, unit);
+    const Place place = find(agent, string, text, unit);
     return place.unit < unit && place.offset < text.size() ? place.offset + 2 : place.offset;
 }
 
 std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset) {
     if (is_ascii(agent, string)) return offset;
-    const Place place = find<&Place::offset>(agent, string, text_of(agent, string), offset);
-    return place.unit + (place.offset < offset);
+    const std::string_view text = text_of(agent, string);
+    const std::size_t half = is_continuation(text, offset);  // of a pair
+    if (!marks_of(agent, string, text)) return utf::utf16_length(text.substr(0, offset)) - half;
+    const Marked marked(*agent.heap[Index<StringHeapData>(string)].block, text);
+    const auto mark = static_cast<std::uint32_t>((marked.start + offset) / distance);
+    if (mark <= marked.first) return utf::utf16_length(text.substr(0, offset)) - half;
+    return marked.unit(mark) + utf::utf16_length(text.substr(marked.offset(mark), offset - marked.offset(mark))) - half;
 }
 
 char16_t unit_at(const Agent& agent, const String& string, std::uint32_t index) {
     const std::string_view text = text_of(agent, string);
     if (is_ascii(agent, string)) return static_cast<unsigned char>(text[index]);
-    const Place place = find<&Place::unit>(agent, string, text, index);
+    const Place place = find(agent, string, text, index);
     std::size_t offset = place.offset;
     const char32_t point = utf::next(text, offset);
     if (point < 0x10000) return static_cast<char16_t>(point);
@@ -123,33 +177,24 @@ String unit_string(char16_t unit) {
     return String(std::string_view(text));
 }
 
-namespace {
-
-/// Whether a position lies between the halves of a pair.
-bool splits_pair(std::string_view text, std::size_t offset) {
-    return offset < text.size() && (static_cast<unsigned char>(text[offset]) & 0xC0) == 0x80;
-}
-
-}
-
 void TextBuilder::add_part(std::string_view text, std::size_t from, std::size_t to) {
     if (from >= to) return;
     const auto pair_at = [&](std::size_t middle) { return utf::next(text, middle -= 2); };
-    if (splits_pair(text, from)) {
+    if (is_continuation(text, from)) {
         add_unit(static_cast<char16_t>(0xDC00 | (pair_at(from) & 0x3FF)));
         from += 2;
     }
-    const bool ends_inside = splits_pair(text, to);
+    const bool ends_inside = is_continuation(text, to);
     const std::size_t end = ends_inside ? to - 2 : to;
     if (from < end) add(text.substr(from, end - from));
     if (ends_inside) add_unit(static_cast<char16_t>(0xD7C0 + (pair_at(to) >> 10)));
 }
 
-String slice(Agent& agent, const String& string, std::size_t from, std::size_t to) {
+String slice(Agent& agent, const String& string, std::size_t from, std::size_t to, std::optional<std::size_t> units) {
     const std::string_view text = text_of(agent, string);
     if (from >= to) return String();
     if (from == 0 && to == text.size()) return string;
-    if (!splits_pair(text, from) && !splits_pair(text, to)) return make_part(agent, string, from, to);
+    if (!is_continuation(text, from) && !is_continuation(text, to)) return make_part(agent, string, from, to, units);
     TextBuilder part;
     part.add_part(text, from, to);
     return make_string(agent, part.text());
@@ -158,7 +203,7 @@ String slice(Agent& agent, const String& string, std::size_t from, std::size_t t
 String substring(Agent& agent, const String& string, std::size_t from_unit, std::size_t to_unit) {
     if (from_unit >= to_unit) return String();
     const std::size_t from = offset_of(agent, string, from_unit);
-    return slice(agent, string, from, offset_of(agent, string, to_unit));
+    return slice(agent, string, from, offset_of(agent, string, to_unit), to_unit - from_unit);
 }
 
 }
