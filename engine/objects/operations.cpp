@@ -5,6 +5,7 @@
 #include "engine/objects/lookup.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/objects/proxy.h"
+#include "engine/objects/typed_array.h"
 #include "engine/values/bigint.h"
 #include "engine/values/convert.h"
 
@@ -278,7 +279,10 @@ ThrowOr<std::vector<Value>> CreateListFromArrayLike(Agent& agent, Value value, G
     ScopedList list(agent);
     for (std::uint32_t i = 0; i < length; ++i) {
         const PropertyKey key = PropertyKey::integer(i);
-        if (object->tag() == Tag::Array) {  // a hole is undefined, whatever the prototypes hold
+        if (object->is_typed_array()) {
+            const Value element = typed_element(agent, *object, i);
+            list.push_back(element ? element : undefined);
+        } else if (object->tag() == Tag::Array) {  // a hole is undefined, whatever the prototypes hold
             const PropertySlot slot = lookup_own(agent, *object, key);
             list.push_back(TRY(finish_get(agent, slot, key, *object, gc)));
         } else {

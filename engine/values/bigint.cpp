@@ -2,6 +2,7 @@
 
 #include <gmp.h>
 
+#include "engine/values/hash.h"
 #include "engine/values/number.h"
 #include "support/limbs.h"
 #include "support/utf.h"
@@ -316,9 +317,9 @@ int compare_to_double(const Heap& heap, Value left, double right) {
 }
 
 std::uint64_t hash(const Heap& heap, Value value) {
-    std::uint64_t result = 0;
-    for (const std::uint64_t limb : Magnitude(heap, value).limbs) result = (result ^ limb) * 0xD6E8FEB86659FD93;
-    return result ^ result >> 32;
+    std::uint64_t result = hash_seed;
+    for (const std::uint64_t limb : Magnitude(heap, value).limbs) result = mix(result ^ limb);
+    return result;
 }
 
 ThrowOr<> add(Agent& agent, Value left, Value right) {

@@ -7,16 +7,23 @@ namespace quor {
 
 namespace {
 
-/// Joins the texts that `text_at(k)` answers; an undefined one leaves its place empty.
-ThrowOr<> join_texts(Agent& agent, std::int64_t length, const String& separator, auto&& add_text) {
+/// Joins the texts that `add_text(result, k)` adds.
+ThrowOr<> join_texts(Agent& agent, const Scoped<Object>& object, std::int64_t length, const String& separator,
+                     auto&& add_text) {
     if (text_of(agent, separator).size() * static_cast<double>(length - 1) > max_string_bytes)
         return agent.throw_allocation_exception();  // whatever the elements are
     const Scoped between(agent, separator);
     TextBuilder result;
     for (std::int64_t k = 0; k < length; ++k) {
         if (k > 0) result.add(text_of(agent, *between));
+        const std::size_t before = result.size();
         TRY(add_text(result, k));
         if (result.too_long()) break;
+        if (result.size() > before) continue;
+        const std::int64_t next = skip_holes(agent, *object, k + 1, length);
+        const std::string_view text = text_of(agent, *between);
+        for (std::int64_t hole = text.empty() ? next : k + 1; hole < next; ++hole) result.add(text);
+        k = next - 1;
     }
     return result.finish(agent);
 }
@@ -44,7 +51,7 @@ ThrowOr<> join(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
         }
         return {};
     };
-    return join_texts(agent, length, separator, add_text);
+    return join_texts(agent, object, length, separator, add_text);
 }
 
 /// 23.1.3.36 Array.prototype.toString ( )
@@ -68,7 +75,7 @@ ThrowOr<> to_locale_string(Agent& agent, Value this_value, Arguments, Gc gc) {
         result.add(text_of(agent, text));
         return {};
     };
-    return join_texts(agent, length, String(", "), add_text);
+    return join_texts(agent, object, length, String(", "), add_text);
 }
 
 }
