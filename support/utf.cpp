@@ -3,7 +3,6 @@
 #include <emmintrin.h>
 
 #include <bit>
-#include <cstring>
 
 namespace quillmere::utf {
 
@@ -109,17 +108,10 @@ char32_t next(std::string_view text, std::size_t& position) {
 }
 
 std::size_t utf16_length(std::string_view text) {
-    // Bytes that continue a code point are none, those that begin one of four bytes are two.
-    std::size_t units = text.size();
-    for (; text.size() >= 8; text.remove_prefix(8)) {
-        std::uint64_t word;
-        std::memcpy(&word, text.data(), 8);
-        const std::uint64_t high = word & 0x8080808080808080;
-        units -= std::popcount(high & ~word << 1);
-        units += std::popcount(high & word << 1 & word << 2 & word << 3);
-    }
+    std::size_t units = 0;
+    for (; text.size() >= 8; text.remove_prefix(8)) units += utf16_length_of_8(text.data());
     for (const char byte : text) {
-        units -= (static_cast<unsigned char>(byte) & 0xC0) == 0x80;
+        units += (static_cast<unsigned char>(byte) & 0xC0) != 0x80;
         units += static_cast<unsigned char>(byte) >= 0xF0;
     }
     return units;

@@ -3,7 +3,9 @@
 // WTF-8: UTF-8 that may also hold lone surrogates, each as its three bytes. A lead and a trail surrogate side by side
 // never occur: whoever joins texts turns such a pair into its four-byte code point.
 
+#include <bit>
 #include <cstdint>
+#include <cstring>
 #include <string>
 #include <string_view>
 
@@ -30,8 +32,15 @@ void append_text(std::string& text, std::string_view more);
 /// The code point at `position`, which moves behind it. The text must be well-formed WTF-8.
 char32_t next(std::string_view text, std::size_t& position);
 
-/// The number of UTF-16 units of WTF-8 text.
+/// The number of UTF-16 units of WTF-8 text, counted where their code points begin.
 std::size_t utf16_length(std::string_view text);
+/// The same for eight bytes. Those that continue a code point are no unit, those that begin one of four bytes are two.
+inline std::size_t utf16_length_of_8(const char* bytes) {
+    std::uint64_t word;
+    std::memcpy(&word, bytes, 8);
+    const std::uint64_t high = word & 0x8080808080808080;
+    return 8 - std::popcount(high & ~word << 1) + std::popcount(high & word << 1 & word << 2 & word << 3);
+}
 
 std::u16string to_utf16(std::string_view text);
 std::string from_utf16(std::u16string_view text);  // lone surrogates stay, as WTF-8

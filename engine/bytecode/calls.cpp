@@ -389,7 +389,7 @@ void throw_super_called_twice(Agent& agent) {
     (void)agent.throw_error(ErrorType::ReferenceError, "[[ThisBindingStatus]] is INITIALIZED");
 }
 
-ThrowOr<> derived_result(Agent& agent, Value result, Value this_value, Gc gc) {
+ThrowOr<> derived_result(Agent& agent, Value result, Value this_value) {
     if (result.is_undefined() && this_value) return this_value;
     const std::string text = result.is_undefined() ? "" : message_text(agent, result);
     // The constructor has ended: the error is one of its caller's realm.

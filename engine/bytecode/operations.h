@@ -114,7 +114,7 @@ ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc);
 ThrowOr<> super_call_forward(Agent& agent, Gc gc);
 void throw_super_called_twice(Agent& agent);
 /// What a derived constructor answers for a result that is no object.
-ThrowOr<> derived_result(Agent& agent, Value result, Value this_value, Gc gc);
+ThrowOr<> derived_result(Agent& agent, Value result, Value this_value);
 Value coerce_this(Agent& agent, Value this_value);
 Value create_arguments(Agent& agent);
 Value create_rest_array(Agent& agent, std::uint32_t first);

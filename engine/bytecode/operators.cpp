@@ -199,7 +199,6 @@ std::string function_text(const Agent& agent, Value function) {
     const Heap& heap = agent.heap;
     if (function.tag() == Tag::ECMAScriptFunction) {
         const FunctionCode& code = heap[heap[Index<ECMAScriptFunctionHeapData>(function)].code];
-        if (code.node->is_default) return "class { [ native code ] }";
         const syntax::Span span = code.node->span;
         return heap[code.source].parsed->text.substr(span.start, span.end - span.start);
     }

@@ -62,8 +62,12 @@ std::byte* take_near(std::size_t bytes) {
         constexpr std::size_t size = 1 << 30;
         void* const data = mmap(nullptr, 2 * size, readable, lazy, -1, 0);
         if (data == MAP_FAILED) return {};
-        madvise(data, 2 * size, MADV_NOHUGEPAGE);
-        return {std::bit_cast<std::byte*>((std::bit_cast<std::uintptr_t>(data) + size - 1) & ~(size - 1)), size};
+        const auto start = std::bit_cast<std::uintptr_t>(data), aligned = (start + size - 1) & ~(size - 1);
+        const auto place = std::bit_cast<std::byte*>(aligned);
+        if (aligned > start) munmap(data, aligned - start);
+        munmap(place + size, size - (aligned - start));
+        madvise(place, size, MADV_NOHUGEPAGE);
+        return {place, size};
     });
 }
 
@@ -155,6 +159,8 @@ bool PartedRange::reserve_fronts(std::byte* place) {
         errno = reason;
         return false;
     }
+    usable_ /= 2;  // others need address space, too
+    for (std::size_t part = 0; part < parts_; ++part) munmap(place + part * part_bytes_ + usable_, usable_);
     data_ = place;
     return true;
 }

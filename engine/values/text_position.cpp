@@ -94,7 +94,7 @@ Place nearest_mark(const Marked& marked, std::size_t unit) {
 /// Moves on to the start of the code point that holds a unit, or to the end of the text.
 void walk(std::string_view text, Place& place, std::size_t unit) {
     while (place.unit + 8 <= unit && place.offset + 8 <= text.size()) {
-        place.unit += utf::utf16_length(text.substr(place.offset, 8));
+        place.unit += utf::utf16_length_of_8(text.data() + place.offset);
         place.offset += 8;
     }
     const auto point_units = [&] { return static_cast<unsigned char>(text[place.offset]) >= 0xF0 ? 2 : 1; };

@@ -54,6 +54,7 @@ private:
     }
     ThrowOr<> transform(Value value, PropertyKey key, const Scoped<Object>& holder);
 
+    ThrowOr<void> check_size();
     ThrowOr<void> write(Value value);
     ThrowOr<void> write_array(Object array);
     ThrowOr<void> write_object(Object object);
@@ -80,6 +81,7 @@ private:
     Heap& heap_;
     const Gc gc_;
     std::string json_, gap_, indent_;
+    std::size_t next_check_ = 1 << 20;
     ScopedList<Object> stack_;  // the objects that are being written
     quillmere::HashIndex deep_stack_;
     std::uint64_t deep_stack_collections_ = 0;  // objects hash by their number
@@ -212,9 +214,17 @@ ThrowOr<> Serializer::transform(Value value_, PropertyKey key_, const Scoped<Obj
     return value->is_symbol() || is_callable(agent_, *value) ? undefined : *value;
 }
 
+/// A text that becomes long asks for its memory each time it has doubled.
+ThrowOr<void> Serializer::check_size() {
+    if (json_.size() > max_string_bytes) return agent_.throw_allocation_exception();
+    heap_.demand(json_.size());
+    next_check_ = std::min<std::size_t>(json_.size() * 2, max_string_bytes);
+    return {};
+}
+
 /// 25.5.2.2 SerializeJSONProperty, from step 5 on
 ThrowOr<void> Serializer::write(Value value) {
-    if (json_.size() > max_string_bytes) return agent_.throw_allocation_exception();
+    if (json_.size() >= next_check_) TRY(check_size());
     if (value.is_string()) {
         const String text(value);
         quillmere::append_json_string(json_, text_of(heap_, text));

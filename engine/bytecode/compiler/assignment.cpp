@@ -60,8 +60,11 @@ Compiler::Place Compiler::place(const Expression& node, const Expression* later)
             private_name(*member.name, place.key = allocate());
             return place;
         }
-        default:  // a call: the parser lets it pass in sloppy code, assigning throws
+        default:  // a call: the parser lets it pass in sloppy code
             effect(node);
+            at(node);
+            emit_wide(Op::ThrowError, std::uint32_t(ErrorType::ReferenceError),
+                      constant(intern(agent_.heap, "Invalid left-hand side in assignment")));
             return place;
     }
 }
@@ -97,7 +100,7 @@ void Compiler::get(const Place& place) {
         case Place::Element: return emit(Op::GetElement, place.object, place.key, nowhere);
         case Place::Private: return emit(Op::GetPrivate, place.object, place.key, nowhere);
         case Place::Super: return emit(Op::GetSuper, place.object, place.key, place.base);
-        case Place::Other: return put(place, true);
+        case Place::Other: return load_undefined();  // unreachable
     }
 }
 
@@ -127,9 +130,7 @@ void Compiler::put(const Place& place, bool keeps_result) {
         case Place::Element: return emit(Op::PutElement, place.object, place.key, value);
         case Place::Private: return emit(Op::PutPrivate, place.object, place.key, value);
         case Place::Super: return emit(Op::PutSuper, place.object, place.key, place.base);
-        case Place::Other:
-            return emit_wide(Op::ThrowError, std::uint32_t(ErrorType::ReferenceError),
-                             constant(intern(agent_.heap, "Invalid left-hand side in assignment")));
+        case Place::Other: return;  // unreachable
     }
 }
 

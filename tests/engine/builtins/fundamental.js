@@ -50,7 +50,7 @@ const cases = [
     [`let order = ""; try { Function({ toString() { order += 1; throw 1; } }, { toString() { order += 2; } }) } catch { } order`, "1"],
     [`[parseInt, Map, (() => 1).bind(), class A {}, class A { constructor() {} }].map(String)`,
         ["function parseInt() { [ native code ] }", "function Map() { [ native code ] }", "function () { [ native code ] }",
-            "class { [ native code ] }", "class A { constructor() {} }"]],
+            "class A {}", "class A { constructor() {} }"]],
     [`const f = (a, b, c) => 1; const length = value => Object.defineProperty(() => 1, "length", { value }).bind().length;
       [f.bind(0, 1, 2).length, f.bind(0, 1, 2, 3, 4, 5).length, length(Infinity), length(-Infinity), length(2.7), length("3")]`,
         [1, 0, 255, 0, 2, 0]],

@@ -1,5 +1,9 @@
 // Ways out of loops, `finally` blocks, iterators and generators; each case lists what happened in order.
 const cases = {
+  "a call that is assigned to runs before the error": [(log) => {
+    const f = () => log("called");
+    try { (0, eval)("(f) => { f() = f() }")(f); } catch (error) { log(error.name); }
+  }, "called,ReferenceError"],
   "a switch looks at the value that it began with": [(log) => {
     let x = 1;
     switch (x) { case ([x] = [5]).length: log("one"); break; default: log("other"); }
