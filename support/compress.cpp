@@ -62,14 +62,16 @@ private:
 
 class ZlibDecompressor final : public Decompressor {
 public:
-    explicit ZlibDecompressor(Compression format) {
+    ZlibDecompressor(Compression format, Members members) : members_(members) {
         if (inflateInit2(&stream_, window_bits(format)) != Z_OK) throw std::bad_alloc();
     }
     ZlibDecompressor(const ZlibDecompressor&) = delete;
     ~ZlibDecompressor() override { inflateEnd(&stream_); }
 
 private:
+    bool has_frames() const override { return members_ == Members::All; }
     Step step(std::string_view& input, std::span<char>& output) override {
+        if (std::exchange(at_end_, false)) inflateReset(&stream_);
         const uInt taken = zlib_size(input.size()), room = zlib_size(output.size());
         stream_.next_in = as_bytes(input.data());
         stream_.avail_in = taken;
@@ -80,13 +82,15 @@ private:
         output = output.subspan(room - stream_.avail_out);
         switch (status) {
             case Z_OK: return Step::More;
-            case Z_STREAM_END: return Step::End;
+            case Z_STREAM_END: at_end_ = true; return Step::End;
             case Z_BUF_ERROR: return Step::NeedsInput;
             default: return Step::Corrupt;
         }
     }
 
     z_stream stream_{};
+    const Members members_;
+    bool at_end_ = false;
 };
 
 template <auto release>
@@ -176,10 +180,10 @@ std::unique_ptr<Compressor> make_compressor(Compression format) {
     return std::make_unique<ZlibCompressor>(format);
 }
 
-std::unique_ptr<Decompressor> make_decompressor(Compression format) {
+std::unique_ptr<Decompressor> make_decompressor(Compression format, Members members) {
     if (format == Compression::Zstd) return std::make_unique<ZstdDecompressor>();
     if (format == Compression::Brotli) return std::make_unique<BrotliDecompressor>();
-    return std::make_unique<ZlibDecompressor>(format);
+    return std::make_unique<ZlibDecompressor>(format, format == Compression::Gzip ? members : Members::First);
 }
 
 Decompressor::Outcome Decompressor::decompress(std::string_view bytes, bool last, std::string& output) {

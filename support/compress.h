@@ -61,7 +61,9 @@ private:
     std::uint64_t room_ = std::numeric_limits<std::uint64_t>::max();
 };
 
-std::unique_ptr<Decompressor> make_decompressor(Compression format);
+/// Gzip data may consist of several members in a row, and files often do; `members` reads them all.
+enum class Members : bool { First, All };
+std::unique_ptr<Decompressor> make_decompressor(Compression format, Members members = Members::First);
 
 /// What went wrong, for a message.
 std::string_view describe(Decompressor::Outcome outcome);

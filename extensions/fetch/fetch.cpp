@@ -1,9 +1,136 @@
+// The operations of fetch that scripts see: decoders of HTTP's content codings, for which bytes come and go as
+// hexadecimal text, and the choice of a proxy.
+
+#include <mutex>
+#include <unordered_map>
+
 #include "extensions/profile.h"
+#include "io/process.h"
+#include "support/base64.h"
+#include "support/content_coding.h"
+#include "support/proxy.h"
+#include "support/utf.h"
 
 namespace quillmere {
 
+namespace {
+
+/// The text of an argument; the empty one when its conversion throws.
+struct TextOrNone : std::string {};
+
+}
+
+template <>
+struct Parameter<TextOrNone> : AcceptsAll {
+    static constexpr bool is_argument = true;
+    bool read(Agent& agent, Arguments arguments, std::uint32_t at, Gc gc) {
+        ThrowOr<Text> text = convert_text(agent, arguments[at], gc);
+        text.threw() ? void(agent.thrown = {}) : void(value = text.take());
+        return true;
+    }
+    TextOrNone get(Agent&, Arguments, std::uint32_t) { return {std::move(value)}; }
+    std::string value;
+};
+
+namespace {
+
+/// The decoders of all runtimes of the process, numbered from 1.
+class Decoders {
+public:
+    static Decoders& shared() {
+        static Decoders& decoders = *new Decoders;
+        return decoders;
+    }
+    std::uint32_t add(std::unique_ptr<Decompressor> decoder) {
+        const std::lock_guard lock(mutex_);
+        const std::uint32_t id = next_id_++;
+        decoders_.insert_or_assign(id, std::move(decoder));
+        return id;
+    }
+    /// While it is taken out nobody else finds it.
+    std::unique_ptr<Decompressor> take(std::uint32_t id) {
+        const std::lock_guard lock(mutex_);
+        const auto found = decoders_.extract(id);
+        return found ? std::move(found.mapped()) : nullptr;
+    }
+    void put_back(std::uint32_t id, std::unique_ptr<Decompressor> decoder) {
+        const std::lock_guard lock(mutex_);
+        decoders_.emplace(id, std::move(decoder));
+    }
+
+private:
+    std::mutex mutex_;
+    std::unordered_map<std::uint32_t, std::unique_ptr<Decompressor>> decoders_;
+    std::uint32_t next_id_ = 1;
+};
+
+std::string error(std::string_view message) { return "Error: " + std::string(message); }
+
+std::string decompress(Text digits, Text coding) {
+    const auto bytes = hex_decode(digits);
+    if (!bytes) return error("invalid hex input");
+    const auto decoded = decode_content(*bytes, coding);
+    return decoded ? hex_encode(*decoded) : error(decoded.error());
+}
+
+std::string start(TextOrNone coding) {
+    const auto format = compression_of(coding);
+    if (!format) return error("unsupported streaming coding: " + coding_name(coding));
+    return std::to_string(Decoders::shared().add(make_content_decoder(*format)));
+}
+
+std::string push(TextOrNone id_text, TextOrNone digits) {
+    const auto id = read_integer<std::uint32_t>(id_text);
+    if (!id) return error("bad id");
+    const auto bytes = hex_decode(digits);
+    if (!bytes) return error("invalid hex input");
+    auto decoder = Decoders::shared().take(*id);
+    if (!decoder) return error("unknown decoder");
+    std::string output;
+    const Decompressor::Outcome outcome = decoder->decompress(*bytes, false, output);
+    if (outcome != Decompressor::Outcome::Good) return error(describe(outcome));
+    Decoders::shared().put_back(*id, std::move(decoder));
+    return hex_encode(output);
+}
+
+std::string finish(TextOrNone id_text) {
+    const auto id = read_integer<std::uint32_t>(id_text);
+    const auto decoder = id ? Decoders::shared().take(*id) : nullptr;
+    if (!decoder) return "";
+    std::string output;
+    const Decompressor::Outcome outcome = decoder->decompress({}, true, output);
+    return outcome == Decompressor::Outcome::Good ? hex_encode(output) : error(describe(outcome));
+}
+
+/// A variable under its name in capitals, or else in lower case.
+std::optional<std::string> setting(std::string name) {
+    const auto valid = [](std::optional<std::string> value) {
+        return value && utf::is_valid_utf8(*value) ? value : std::nullopt;
+    };
+    if (auto value = valid(environment::get(name))) return value;
+    for (char& c : name) c = c == '_' ? c : char(c | 0x20);
+    return valid(environment::get(name));
+}
+
+ThrowOr<> resolve_proxy(Agent& agent, GivenText protocol, GivenText host, Value port) {
+    if (!protocol || !host || !port.is_integer() || port.as_integer() < 0 || port.as_integer() > 65535)
+        return quor::undefined;
+    // Read each time: scripts may change the environment.
+    const ProxySettings settings{setting("HTTP_PROXY"), setting("HTTPS_PROXY"), setting("NO_PROXY")};
+    const auto proxy = choose_proxy(settings, *protocol, *host, static_cast<std::uint16_t>(port.as_integer()));
+    return proxy ? to_value(agent, *proxy) : quor::undefined;
+}
+
+constexpr Op ops[] = {
+    {"internal_fetch_resolve_proxy", op<resolve_proxy>, 3}, {"internal_decompress", op<decompress>, 2},
+    {"internal_decompress_stream_new", op<start>, 1},       {"internal_decompress_stream_push", op<push>, 2},
+    {"internal_decompress_stream_finish", op<finish>, 1},
+};
 constexpr std::string_view needs[] = {"quillmere:file", "quillmere:url", "quillmere:time", "quillmere:net",
                                       "quillmere:tls"};
-constinit const Extension fetch_extension{.name = "quillmere:fetch", .needs = needs};
+
+}
+
+constinit const Extension fetch_extension{.name = "quillmere:fetch", .needs = needs, .ops = ops};
 
 }
