@@ -202,9 +202,13 @@ std::optional<HttpFraming> framing_of_request(const HttpHead& head) {
         return HttpFraming{.kind = HttpFraming::Chunked, .closes = !without_length};
     }
     if (length.value_or(0) == 0) return HttpFraming();
-    const std::string_view method = head[head.first[0]];
-    if (equals_lower(method, "get") || equals_lower(method, "head")) return std::nullopt;
+    if (!may_have_body(head)) return std::nullopt;
     return HttpFraming{.kind = HttpFraming::Length, .length = *length};
+}
+
+bool may_have_body(const HttpHead& request) {
+    const std::string_view method = request[request.first[0]];
+    return !equals_lower(method, "get") && !equals_lower(method, "head");
 }
 
 std::optional<HttpFraming> framing_of_response(const HttpHead& head, bool to_head) {

@@ -64,6 +64,8 @@ struct HttpFraming {
 };
 /// None for a request whose end two readers could see in different places.
 std::optional<HttpFraming> framing_of_request(const HttpHead& head);
+/// Whether such a request can have a body: one for a GET is read by some and left by others.
+bool may_have_body(const HttpHead& request);
 /// None if the lengths contradict each other. `to_head`: it answers a HEAD request.
 std::optional<HttpFraming> framing_of_response(const HttpHead& head, bool to_head);
 

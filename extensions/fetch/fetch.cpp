@@ -6,6 +6,7 @@
 
 #include "extensions/profile.h"
 #include "io/process.h"
+#include "runtime/bytes.h"
 #include "support/base64.h"
 #include "support/content_coding.h"
 #include "support/proxy.h"
@@ -126,11 +127,27 @@ constexpr Op ops[] = {
     {"internal_decompress_stream_new", op<start>, 1},       {"internal_decompress_stream_push", op<push>, 2},
     {"internal_decompress_stream_finish", op<finish>, 1},
 };
+/// The place of a text in bytes, from a place on; -1: none.
+double find_bytes(Bytes bytes, Text wanted, U32 from) {
+    const std::size_t place = bytes.text().find(wanted, from);
+    return place == std::string_view::npos ? -1 : static_cast<double>(place);
+}
+
+constexpr Op native_ops[] = {{"findBytes", op<find_bytes>, 3}};
 constexpr std::string_view needs[] = {"quillmere:file", "quillmere:url", "quillmere:time", "quillmere:net",
                                       "quillmere:tls"};
 
 }
 
-constinit const Extension fetch_extension{.name = "quillmere:fetch", .needs = needs, .ops = ops};
+extern const ScriptSource fetch_scripts[], fetch_modules[];
+
+constinit const Extension fetch_extension{
+    .name = "quillmere:fetch",
+    .needs = needs,
+    .ops = ops,
+    .native_ops = native_ops,
+    .scripts = fetch_scripts,
+    .modules = fetch_modules,
+};
 
 }

@@ -1,0 +1,262 @@
+// The bodies of requests and responses. A body is what it was made from: a text, bytes, a stream, or something that has yet to
+// arrive. Its stream is made when somebody asks for it, and most never do.
+
+import { findHeader, setHeader } from "quillmere:internal/fetch/headers";
+import { encodeForm } from "quillmere:internal/fetch/multipart";
+import { bytesOf, isBlob } from "quillmere:internal/file/blob";
+import { FormData } from "quillmere:internal/file/form_data";
+import { call, defineClass, isObject, List, load, receiver, upon } from "quillmere:internal/kit";
+
+const { encodeText, joinBytes } = import.meta.native;
+const { URLSearchParams } = globalThis;
+
+const streams = () => load("quillmere:internal/streams/readable");
+
+/// What can be read once, piece by piece or whole. An origin has
+///     pull()          a promise of the next bytes, or of undefined at the end
+///     whole()         a promise of all bytes that are left
+///     cancel(reason)  nobody wants the rest
+export const streamFrom = origin => {
+    const { ReadableStream } = streams();
+    return new ReadableStream({
+        __proto__: null,
+        type: "bytes",
+        pull(controller) {
+            return upon(origin.pull(), bytes => {
+                if (bytes !== undefined) return controller.enqueue(bytes);
+                controller.close();
+                controller.byobRequest?.respond(0);  // a reader with a buffer of its own learns of the end so
+            }, reason => { throw reason; });
+        },
+        cancel: reason => origin.cancel(reason),
+    }, { __proto__: null, highWaterMark: 0 });
+};
+
+/// The origin of bytes that are all there. They are read as they are at that moment.
+class Bytes {
+    #source;
+    constructor(source) { this.#source = source; }
+    pull() {
+        return call(() => {
+            const bytes = this.#source;
+            this.#source = undefined;
+            return bytes?.length ? bytes.slice() : undefined;
+        });
+    }
+    cancel() { this.#source = undefined; }
+}
+
+const toBytes = chunk => {
+    if (chunk instanceof Uint8Array) return chunk;
+    return encodeText(typeof chunk === "string" ? chunk : `${chunk}`);
+};
+/// All bytes that a stream still has, in an array of their own.
+const readAll = async stream => {
+    const { acquireReader, readDefault, readState, releaseReader } = streams();
+    const reader = acquireReader(readState(stream), false), chunks = new List();
+    try {
+        while (true) {
+            const { value, done } = await readDefault(reader);
+            if (done) return joinBytes(chunks);
+            chunks.push(toBytes(value));
+        }
+    } finally {
+        releaseReader(reader);
+    }
+};
+
+/// Handed to the constructor: see the fields of InnerBody.
+class Given {
+    text = undefined;
+    bytes = undefined;
+    origin = undefined;
+    stream = undefined;
+    length = undefined;
+    spent = false;
+}
+const given = fields => {
+    const state = new Given();
+    for (const name in fields) state[name] = fields[name];
+    return new InnerBody(state);
+};
+export const textBody = text => given({ __proto__: null, text });
+export const bytesBody = bytes => given({ __proto__: null, bytes });
+export const originBody = origin => given({ __proto__: null, origin, length: null });
+const emptyStream = () => {
+    const { ReadableStream } = streams();
+    return new ReadableStream({ __proto__: null, start(controller) { controller.close(); } });
+};
+
+let stateOf;
+/// The text or the bytes of a body that nobody has begun to read; undefined for all others.
+export const staticSource = body => {
+    const state = stateOf(body);
+    return state.stream === undefined && !state.spent ? state.text ?? state.bytes : undefined;
+};
+/// Takes a static body whole without a stream. Its stream is at the end from then on.
+export const spend = body => { stateOf(body).spent = true; };
+const bytesIn = state => state.bytes ??= state.text === undefined ? undefined : encodeText(state.text);
+/// Whether anything was read from its stream.
+export const isDisturbed = body => {
+    const { stream, spent } = stateOf(body);
+    return spent || stream !== undefined && streams().readState(stream).disturbed;
+};
+
+export class InnerBody {
+    /// `text` or `bytes` of a static body, else the `origin` of its bytes; the `stream` once it was asked for.
+    #state;
+    static { stateOf = receiver(self => #state in self && self.#state); }
+
+    constructor(source) {
+        if (source instanceof Given) {
+            this.#state = source;
+            return;
+        }
+        const state = this.#state = new Given();
+        if (streams().isReadable(source)) {
+            state.stream = source;
+            state.length = null;
+        } else if (source.consumed) {
+            state.stream = emptyStream();
+        } else {
+            state[typeof source.body === "string" ? "text" : "bytes"] = source.body;
+        }
+    }
+
+    get stream() {
+        const state = stateOf(this);
+        if (state.stream !== undefined) return state.stream;
+        if (state.spent) return state.stream = emptyStream();
+        const bytes = bytesIn(state);
+        if (bytes?.length === 0) {
+            const { ReadableStream } = streams();
+            return state.stream = new ReadableStream({
+                __proto__: null,
+                start(controller) {
+                    controller.enqueue(bytes);
+                    controller.close();
+                },
+            });
+        }
+        return state.stream = streamFrom(state.origin ?? new Bytes(bytes));
+    }
+    get source() { return bytesIn(stateOf(this)) ?? null; }
+    get length() {
+        const state = stateOf(this);
+        return state.length !== undefined ? state.length : bytesIn(state)?.length;
+    }
+
+    unusable() {
+        const { stream } = stateOf(this);
+        return stream !== undefined && streams().readState(stream).reader !== undefined;
+    }
+    consumed() { return this.unusable(); }
+
+    /// A promise of all bytes, which belong to the caller.
+    consume() {
+        return call(() => {
+            const state = stateOf(this);
+            if (state.stream !== undefined) {
+                if (streams().readState(state.stream).reader) throw new TypeError("Body is unusable");
+                return readAll(state.stream);
+            }
+            if (state.spent) return new Uint8Array(0);
+            state.spent = true;
+            const bytes = bytesIn(state);
+            return bytes ? bytes.slice() : state.origin.whole();
+        });
+    }
+    cancel(reason = undefined) {
+        return call(() => {
+            const state = stateOf(this);
+            const cancelled = state.stream === undefined && state.origin ? state.origin.cancel(reason)
+                : streams().cancelRead(streams().readState(this.stream), reason);
+            return upon(call(() => cancelled));
+        });
+    }
+    error(reason) { this.cancel(reason); }
+
+    clone() {
+        const state = stateOf(this);
+        if (this.unusable()) throw new TypeError("Cannot clone an unusable body");
+        const bytes = bytesIn(state);
+        if (bytes) return bytesBody(bytes);
+        const { tee } = load("quillmere:internal/streams/pipe");
+        const branches = tee(streams().readState(this.stream));
+        state.stream = branches[0];
+        return given({ __proto__: null, stream: branches[1], length: state.length });
+    }
+    createProxy() { return this.clone(); }
+
+    static from(source) {
+        if (isObject(source) && source instanceof InnerBody) return source;
+        if (isStream(source)) return new InnerBody(source);
+        return typeof source === "string" ? textBody(source) : bytesBody(source ?? new Uint8Array(0));
+    }
+}
+defineClass(InnerBody);
+
+// --- What scripts give as a body
+
+/// The bytes of a blob are there, but its length is told to nobody.
+const blobOrigin = blob => {
+    const bytes = bytesOf(blob), pieces = new Bytes(bytes);
+    return { __proto__: null, pull: () => pieces.pull(), whole: () => bytes.slice(), cancel: () => pieces.cancel() };
+};
+const viewOf = value => value instanceof Uint8Array ? value
+    : ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength) : new Uint8Array(value);
+const isBuffer = value => ArrayBuffer.isView(value) || value instanceof ArrayBuffer;
+
+/// The body that a script's value makes, and the type that it has unless somebody names another.
+export const extractBody = value => {
+    let body, contentType = null;
+    if (typeof value === "string") {
+        body = textBody(value);
+        contentType = "text/plain;charset=UTF-8";
+    } else if (!isObject(value)) {
+        throw new TypeError("Invalid BodyInit type");
+    } else if (isBuffer(value)) {
+        body = bytesBody(viewOf(value));
+    } else if (isBlob(value)) {
+        body = originBody(blobOrigin(value));
+        contentType = value.type || null;
+    } else if (value instanceof FormData) {
+        const [bytes, boundary] = encodeForm(value);
+        body = bytesBody(bytes);
+        contentType = `multipart/form-data; boundary=${boundary}`;
+    } else if (value instanceof URLSearchParams) {
+        body = textBody(value.toString());
+        contentType = "application/x-www-form-urlencoded;charset=UTF-8";
+    } else if (isStream(value)) {
+        body = new InnerBody(value);
+    } else {
+        throw new TypeError("Invalid BodyInit type");
+    }
+    return { body, contentType };
+};
+
+export const isStream = value => isObject(value) && streams().isReadable(value);
+
+/// The same; its type goes into the header list, unless that has one.
+export const readBody = (value, headerList) => {
+    const { body, contentType } = extractBody(value);
+    if (contentType !== null && !findHeader(headerList, "content-type")) setHeader(headerList, "Content-Type", contentType);
+    return body;
+};
+
+/// An equal value that shares nothing with the first.
+export const cloneBodyInit = value => {
+    if (typeof value === "string") return value;
+    if (isObject(value)) {
+        if (isBuffer(value)) return value instanceof ArrayBuffer ? value.slice(0) : viewOf(value).slice();
+        if (isBlob(value)) return value.slice(0, value.size, value.type);
+        if (value instanceof URLSearchParams) return new URLSearchParams(value);
+        if (value instanceof FormData) {
+            const form = new FormData();
+            for (const [name, entry] of value) form.append(name, entry);
+            return form;
+        }
+        if (isStream(value)) throw new TypeError("Cannot clone a ReadableStream");
+    }
+    throw new TypeError("Invalid BodyInit type");
+};
