@@ -51,6 +51,15 @@ auto to_outcome(Io<T> result) -> Outcome<std::conditional_t<std::is_void_v<T>, s
         return *std::move(result);
     }
 }
+/// A function that waits but can't fail.
+template <class T>
+Outcome<std::optional<T>> to_outcome(std::optional<T> result) {
+    return result;
+}
+template <class T>
+ThrowOr<> to_value(Agent& agent, std::optional<T> result) {
+    return result ? to_value(agent, *std::move(result)) : quor::undefined;
+}
 /// Settles an op's promise when `work` has ended, in a turn of its own. Work that needn't wait has none yet; settled at
 /// once, a loop of such ops would starve the timers.
 template <class Result>

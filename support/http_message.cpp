@@ -121,6 +121,12 @@ bool HttpHead::lists(std::string_view name, std::string_view item) const {
 
 std::uint32_t HttpHead::status() const { return static_cast<std::uint32_t>(*read_number((*this)[first[1]], 10)); }
 
+bool HttpHead::keeps_alive() const {
+    if (lists("connection", "close")) return false;
+    const std::string_view version = (*this)[first[2]];
+    return version.empty() || version == "HTTP/1.1" || lists("connection", "keep-alive");
+}
+
 std::optional<HttpHead> parse_http_request(std::string text) {
     HeadBuilder builder(std::move(text));
     std::string_view line = builder.take_first_line();

@@ -41,7 +41,9 @@ struct HttpHead {
     /// Whether a field of that name lists `item`, both in lower case: "close" in "Connection: Keep-Alive, Close".
     bool lists(std::string_view name, std::string_view item) const;
 
-    std::uint32_t status() const;
+    std::uint32_t status() const;  // of a response
+    /// Whether the sender of a request means to go on with the connection.
+    bool keeps_alive() const;
 
 private:
     static bool is_named(std::string_view field, std::string_view name);

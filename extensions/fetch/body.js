@@ -235,6 +235,29 @@ export const extractBody = value => {
     return { body, contentType };
 };
 
+/// Takes a body piece by piece: an origin, see streamFrom(). Empty pieces are left out.
+export const piecesOf = body => {
+    const state = stateOf(body);
+    if (state.stream === undefined && state.origin) {
+        state.spent = true;
+        return state.origin;
+    }
+    const { acquireReader, cancelRead, readDefault, readState } = streams();
+    const stream = readState(body.stream), reader = acquireReader(stream, false);
+    return {
+        __proto__: null,
+        async pull() {
+            while (true) {
+                const { value, done } = await readDefault(reader);
+                if (done) return undefined;
+                const bytes = value ? toBytes(value) : undefined;
+                if (bytes?.length) return bytes;
+            }
+        },
+        cancel: reason => upon(cancelRead(stream, reason)),
+    };
+};
+
 export const isStream = value => isObject(value) && streams().isReadable(value);
 
 /// The same; its type goes into the header list, unless that has one.

@@ -59,6 +59,12 @@ const take = state => {
     return state.body;
 };
 
+/// The body of a request or response for a server or client, which will read it; null when there is none.
+export const takeBody = message => {
+    const state = stateOf(message);
+    return state.body && take(state);
+};
+
 /// What Request and Response have in common.
 export class BodyMixin {
     #state;

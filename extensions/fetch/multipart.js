@@ -41,7 +41,7 @@ const text = bytes => decodeText(bytes, "utf-8", false, false);
 /// A parameter of a Content-Disposition, such as `name`, which must not be found within `filename`.
 const parameter = (disposition, name) => {
     const [, quoted, plain] = new RegExp(`(?:^|[;\\s])${name}=(?:"([^"]+)"|([^;\\s"][^;\\s]*))`).exec(disposition) ?? [];
-    return quoted ?? plain;
+    return (quoted ?? plain)?.replace(/%(22|0D|0A)/g, (_, code) => String.fromCharCode(`0x${code}`));
 };
 
 const addPart = (form, bytes) => {

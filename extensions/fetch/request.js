@@ -63,6 +63,8 @@ export const receivedRequest = (method, address, lines, body) => {
     return new Request(new Given(record, headersOver(undefined, "request", lines)), body);
 };
 const urlOf = record => record.url ??= new URL(record.address).href;
+/// The signal that a request was given, if any.
+export const signalOf = request => stateOf(request).signal;
 /// The record of a Request, complete.
 export const requestRecord = request => {
     const { record, headers } = stateOf(request);

@@ -1,0 +1,252 @@
+// The HTTP/1.1 client of fetch: one exchange with a server, perhaps through a proxy. A connection belongs to the exchange, then to
+// the body of the answer, then to the pool or to nobody; each hands it on or closes it, whatever happens.
+
+import { piecesOf } from "quillmere:internal/fetch/body";
+import { getHeader, lowerName } from "quillmere:internal/fetch/headers";
+import { __poolAcquire, __poolRelease, evictOldest } from "quillmere:internal/fetch/pool";
+import { List, upon } from "quillmere:internal/kit";
+
+const {
+    httpBody, httpClose, httpDecode, httpFields, httpIsFree, httpNextResponse, httpSend, httpSendChunk, httpUnread, httpWhole,
+    streamConnect, streamOpen, streamStartTls,
+} = import.meta.native;
+const { btoa, decodeURIComponent, URL } = globalThis;
+const ops = __quillmere__;
+
+const mostIdle = 100;
+
+/// Native functions are refused with texts.
+const toError = reason => typeof reason === "string" ? new Error(reason) : reason;
+
+const withoutBrackets = host => host.replace(/^\[|\]$/g, "");
+const portOf = url => +url.port || (url.protocol === "https:" ? 443 : 80);
+
+/// What an abort ends: the connection in use, and so all that waits for it.
+export class Control {
+    id = undefined;
+    aborted = false;
+    reason = undefined;
+    stop = undefined;  // stops listening to the signal
+    end() {
+        this.stop?.();
+        this.stop = undefined;
+    }
+    abort(reason) {
+        this.aborted = true;
+        this.reason = reason;
+        if (this.id !== undefined) httpClose(this.id);
+        this.end();
+    }
+}
+
+// --- Connections
+
+const proxyFor = url => {
+    const text = ops.internal_fetch_resolve_proxy(url.protocol, withoutBrackets(url.hostname), portOf(url));
+    if (!text) return null;
+    try {
+        const proxy = new URL(text), { username, password } = proxy;
+        const login = username || password
+            ? `Proxy-Authorization: Basic ${btoa(`${decodeURIComponent(username)}:${decodeURIComponent(password)}`)}\r\n` : "";
+        return { proxy, login };
+    } catch {
+        return null;
+    }
+};
+
+/// Asks a proxy to lead to the host, and speaks with that from then on.
+const openTunnel = async (id, url, login) => {
+    const host = withoutBrackets(url.hostname), authority = `${url.hostname}:${portOf(url)}`;
+    await httpSend(id, `CONNECT ${authority} HTTP/1.1\r\nHost: ${authority}\r\n${login}\r\n`);
+    let status;
+    try {
+        [status] = await httpNextResponse(id, true);
+    } catch {
+        throw new Error("Proxy closed connection during CONNECT");
+    }
+    if (status < 200 || status > 299) throw new Error(`Proxy CONNECT failed with HTTP ${status}`);
+    httpUnread(id);
+    await streamStartTls(id, { serverName: host });
+};
+
+/// `control` learns of the connection at once, so that an abort can end the connecting, too.
+const connect = async (url, via, control) => {
+    const id = control.id = streamOpen(), next = via ? via.proxy : url, host = withoutBrackets(next.hostname);
+    await streamConnect(id, host, portOf(next), next.protocol === "https:" ? { serverName: host } : undefined);
+    if (via && url.protocol === "https:") await openTunnel(id, url, via.login);
+    return id;
+};
+
+/// A connection that still works, or undefined.
+const takeIdle = key => {
+    for (let id; (id = __poolAcquire(key)) !== null;) {
+        if (httpIsFree(id)) return id;
+        httpClose(id);
+    }
+};
+const leave = (id, key) => {
+    if (key === undefined || !httpIsFree(id) || !__poolRelease(key, id)) return httpClose(id);
+    const oldest = evictOldest(mostIdle);
+    if (oldest !== undefined) httpClose(oldest);
+};
+
+// --- Requests
+
+const writeRequest = (request, body, via, keep) => {
+    const url = request.currentURL, plainProxy = via && url.protocol === "http:";
+    const target = plainProxy ? url.href.replace(/#.*/s, "") : `${url.pathname}${url.search}`;
+    let text = `${request.method} ${target} HTTP/1.1\r\nHost: ${url.host}\r\n`;
+    const given = { __proto__: null };
+    for (const [name, value] of List.from(request.headersList)) {
+        if (/[\r\n]/.test(name) || /[\r\n]/.test(value)) continue;
+        given[lowerName(name)] = true;
+        text += `${name}: ${value}\r\n`;
+    }
+    if (!given.accept) text += "Accept: */*\r\n";
+    if (!given["user-agent"]) text += `User-Agent: Quillmere/${ops.internal_get_version?.() ?? "0.0.0"}\r\n`;
+    if (plainProxy) text += via.login;
+    if (request.streamingUpload) {
+        if (!given["transfer-encoding"]) text += "Transfer-Encoding: chunked\r\n";
+    } else if (!given["content-length"] && (body?.length || /^(POST|PUT|PATCH)$/.test(request.method))) {
+        text += `Content-Length: ${body?.length ?? 0}\r\n`;
+    }
+    if (!given.connection) text += `Connection: ${keep ? "keep-alive" : "close"}\r\n`;
+    return `${text}\r\n`;
+};
+
+const sendStream = async (id, body) => {
+    const pieces = piecesOf(body);
+    try {
+        for (let bytes; (bytes = await pieces.pull()) !== undefined;) await httpSendChunk(id, bytes);
+        await httpSendChunk(id);
+    } catch (error) {
+        pieces.cancel(error);
+        throw error;
+    }
+};
+
+// --- Answers
+
+/// The codings of a body, the last one applied at the end. "identity" is none.
+const codingsOf = list => {
+    const codings = new List();
+    for (const item of (getHeader(list, "content-encoding") ?? "").split(",")) {
+        const name = item.trim().toLowerCase();
+        if (name && name !== "identity") codings.push(name);
+    }
+    return codings;
+};
+const canStream = coding => coding === "gzip" || coding === "x-gzip" || coding === "br" || coding === "zstd";
+const isKnown = coding => canStream(coding) || coding === "deflate";
+
+const decodeAll = (bytes, codings) => {
+    if (codings.length > 4) throw new Error("Failed to decode Content-Encoding");
+    for (let i = codings.length - 1; i >= 0 && bytes.length; i--) {
+        try {
+            bytes = httpDecode(bytes, codings[i]);
+        } catch (cause) {
+            throw new Error("Failed to decode Content-Encoding", { cause });
+        }
+    }
+    return bytes;
+};
+
+/// The headers of a body that was decoded, whose length is known now or not at all.
+const decodedHeaders = (list, length) => {
+    const kept = [];
+    let told = length === undefined;
+    for (const [name, value] of List.from(list)) {
+        const lowered = lowerName(name);
+        if (lowered === "content-encoding" || lowered === "content-length" && told) continue;
+        kept[kept.length] = lowered === "content-length" ? ["Content-Length", `${length}`] : [name, value];
+        told ||= lowered === "content-length";
+    }
+    if (!told) kept[kept.length] = ["Content-Length", `${length}`];
+    return kept;
+};
+
+/// A response whose body nobody reads keeps its connection until the collector finds the origin.
+const forgotten = new FinalizationRegistry(control => {
+    httpClose(control.id);
+    control.end();
+});
+
+/// The body of an answer while it arrives.
+class Arriving {
+    #control;
+    #coding;
+    #key;
+    constructor(control, coding, key) {
+        this.#control = control;
+        this.#coding = coding;
+        this.#key = key;
+        forgotten.register(this, control, this);
+    }
+    #end(key) {
+        forgotten.unregister(this);
+        leave(this.#control.id, key);
+        this.#control.end();
+    }
+    #fail = reason => {
+        this.#end();
+        throw this.#control.aborted ? this.#control.reason : toError(reason);
+    };
+    pull() {
+        return upon(httpBody(this.#control.id, this.#coding), bytes => {
+            if (bytes.length) return bytes;
+            this.#end(this.#key);
+        }, this.#fail);
+    }
+    whole() {
+        return upon(httpWhole(this.#control.id, Infinity, this.#coding), bytes => {
+            this.#end(this.#key);
+            return bytes;
+        }, this.#fail);
+    }
+    cancel() { this.#end(); }
+}
+
+/// Reads the answer as far as it has to be. `mayStore(status, list)` says whether the cache wants all of the body, if that is
+/// short.
+const readAnswer = async (control, toHead, key, mayStore) => {
+    const { id } = control;
+    let [status, statusText, lines, body] = await httpNextResponse(id, toHead);
+    let headersList = httpFields(lines);
+    if (/close/i.test(getHeader(headersList, "connection"))) key = undefined;
+    const codings = codingsOf(headersList), known = codings.every(isKnown);
+    const [coding] = known && codings.length === 1 && canStream(codings[0]) ? codings : [];
+    const decodesWhole = known && codings.length > 0 && (body !== undefined || coding === undefined);
+    if (body === undefined && decodesWhole) body = await httpWhole(id, Infinity);
+    if (body === undefined && mayStore(status, headersList)) body = await httpWhole(id, 1 << 20, coding);
+    if (body === undefined) {
+        if (coding !== undefined) headersList = decodedHeaders(headersList);
+        return { status, statusText, headersList, body: new Arriving(control, coding, key) };
+    }
+    leave(id, key);
+    control.end();
+    if (decodesWhole) body = decodeAll(body, codings);
+    if (known && codings.length) headersList = decodedHeaders(headersList, body.length);
+    return { status, statusText, headersList, body: body.length ? body : null };
+};
+
+/// One exchange: {status, statusText, headersList, body}, the body being null, bytes or an origin of bytes. `control` ends it on
+/// an abort, and is told when the connection is no longer needed.
+export const exchange = async (request, bytes, control, mayStore) => {
+    const url = request.currentURL, via = proxyFor(url), { method } = request;
+    const keeps = !via && method === "GET" && !bytes?.length && !request.streamingUpload;
+    const key = keeps ? `${url.protocol}//${url.hostname}:${portOf(url)}` : undefined;
+    const head = writeRequest(request, bytes, via, keeps);
+    for (let idle = keeps ? takeIdle(key) : undefined; ; idle = undefined) {
+        try {
+            const id = control.id = idle ?? await connect(url, via, control);
+            const sending = httpSend(id, head, bytes);
+            if (sending) await sending;
+            if (request.streamingUpload) await sendStream(id, request.bodyInner);
+            return await readAnswer(control, method === "HEAD", key, mayStore);
+        } catch (error) {
+            httpClose(control.id);
+            // The server may have closed an idle connection just now.
+            if (idle === undefined || control.aborted) throw control.aborted ? control.reason : toError(error);
+        }
+    }
+};

@@ -1,0 +1,322 @@
+// fetch(), after the Fetch Standard: main fetch, HTTP fetch, redirects, cache. A server program has no page, so it has no origin
+// either: nothing is preflighted, and no answer is hidden.
+//
+// What pages need besides (cookies, credentials, cache, integrity ...) are functions on the global object, which are looked up at
+// each use. A script may replace one, or delete it and so switch its step off.
+
+import { bytesBody, originBody } from "quillmere:internal/fetch/body";
+import { Control, exchange } from "quillmere:internal/fetch/client";
+import { copyList, findHeader, headersOver, lowerName, setHeader } from "quillmere:internal/fetch/headers";
+import { BODY_SYMBOL, STREAMING_UPLOAD_SYMBOL } from "quillmere:internal/fetch/mixin";
+import { Request, requestRecord, signalOf } from "quillmere:internal/fetch/request";
+import { responseOf } from "quillmere:internal/fetch/response";
+import { isLocal, readLocal } from "quillmere:internal/fetch/schemes";
+import { apply, call, List, newPromise, reject, resolve, SafeSet, upon } from "quillmere:internal/kit";
+
+const { URL } = globalThis;
+
+const badPorts = new SafeSet([
+    1, 7, 9, 11, 13, 15, 17, 19, 20, 21, 22, 23, 25, 37, 42, 43, 53, 69, 77, 79, 87, 95, 101, 102, 103, 104, 109, 110, 111, 113,
+    115, 117, 119, 123, 135, 137, 139, 143, 161, 179, 389, 427, 465, 512, 513, 514, 515, 526, 530, 531, 532, 540, 548, 554, 556,
+    563, 587, 601, 636, 989, 990, 993, 995, 1719, 1720, 1723, 2049, 3659, 4045, 5060, 5061, 6000, 6566, 6665, 6666, 6667, 6668,
+    6669, 6697, 10080,
+]);
+const mostRedirects = 20;
+
+/// A function that scripts may have replaced; undefined where they have deleted it.
+const hook = name => typeof globalThis[name] === "function" ? globalThis[name] : undefined;
+
+// --- Records. A request's and a response's have what the functions above read.
+
+const newRequest = request => {
+    const record = requestRecord(request), url = new URL(record.url), headersList = copyList(record.headerList);
+    return {
+        url: record.url, method: record.method, headersList, headers: headersOver(headersList, request.headers.guard),
+        mode: record.mode, credentials: record.credentials, credentialsMode: record.credentials, cache: record.cache,
+        redirect: record.redirect, redirectMode: record.redirect, referrer: request.referrer,
+        referrerPolicy: record.referrerPolicy || "strict-origin-when-cross-origin", integrity: record.integrity,
+        keepalive: record.keepalive, bodyInner: request[BODY_SYMBOL], bytes: undefined,
+        streamingUpload: request[STREAMING_UPLOAD_SYMBOL] === true, currentURL: url, urlList: [url],
+        responseTainting: "basic", redirectCount: 0, origin: "client", destination: "", client: null,
+    };
+};
+/// The same request with headers of its own, for what one hop adds.
+const copyRequest = request => {
+    const headersList = copyList(request.headersList);
+    return { ...request, headersList, headers: headersOver(headersList, request.headers.guard) };
+};
+
+const networkError = cause => ({
+    type: "error", status: 0, statusText: "", headersList: [], body: null, urlList: [], cause,
+});
+const newResponse = (request, status, statusText, headersList, body) => ({
+    type: "basic", status, statusText, headersList, body, urlList: [request.currentURL], ok: status >= 200 && status <= 299,
+    redirected: false, rangeRequestedFlag: false, aborted: false, timingAllowPassedFlag: true, cacheState: "",
+    requestIncludesCredentials: false,
+});
+/// Nobody will see the body, so its connection goes.
+const dropBody = response => {
+    response.body?.cancel?.();
+    response.body = null;
+};
+const refuse = (response, cause) => {
+    dropBody(response);
+    return networkError(cause);
+};
+
+const hasHeader = (request, name) => findHeader(request.headersList, name) !== undefined;
+const addHeader = (request, name, value) => {
+    if (!hasHeader(request, name.toLowerCase())) setHeader(request.headersList, name, value);
+};
+
+// --- The network, or the cache in front of it
+
+const usesConditions = request => hasHeader(request, "if-modified-since") || hasHeader(request, "if-none-match")
+    || hasHeader(request, "if-unmodified-since") || hasHeader(request, "if-match") || hasHeader(request, "if-range");
+
+const addCredentials = request => {
+    const { href, origin } = request.currentURL;
+    const cookie = !hasHeader(request, "cookie") && hook("__generateCookieHeader")?.(href);
+    if (cookie) setHeader(request.headersList, "Cookie", cookie);
+    const known = !hasHeader(request, "authorization") && hook("__getStoredCredentials")?.(origin, "");
+    const login = known && hook("__generateBasicAuth")?.(known.username, known.password);
+    if (login) setHeader(request.headersList, "Authorization", login);
+};
+const keepCookies = (request, response) => {
+    const keep = hook("__handleSetCookie");
+    if (!keep) return;
+    for (const [name, value] of List.from(response.headersList)) {
+        if (lowerName(name) !== "set-cookie") continue;
+        try {
+            keep(value, request.currentURL.href);
+        } catch {}  // one that can't be kept is no reason to lose the answer
+    }
+};
+
+/// What was changed by a request that is no GET.
+const invalidate = (request, response) => {
+    const forget = hook("__cacheInvalidate"), { currentURL } = request;
+    if (!forget || !/^(POST|PUT|DELETE|CONNECT|OPTIONS|TRACE|PATCH)$/.test(request.method)) return;
+    if (response.status < 200 || response.status > 399) return;
+    forget(currentURL.href);
+    for (const [name, value] of List.from(response.headersList)) {
+        if (!/^(content-)?location$/i.test(name)) continue;
+        try {
+            forget(new URL(value, currentURL).href);
+        } catch {}  // no address
+    }
+};
+
+const fromCache = (request, { response }, cacheState) => {
+    const { status, statusText, headersList, body } = response;
+    return { ...newResponse(request, status, statusText, copyList(headersList), body), cacheState };
+};
+
+const networkOrCacheFetch = async (original, control) => {
+    const request = copyRequest(original), withCredentials = request.credentials !== "omit";
+    let mode = request.cache;
+    if (mode === "default" && usesConditions(request)) mode = "no-store";
+    if (mode === "no-cache") addHeader(request, "Cache-Control", "max-age=0");
+    if (mode === "no-store" || mode === "reload") {
+        addHeader(request, "Pragma", "no-cache");
+        addHeader(request, "Cache-Control", "no-cache");
+    }
+    if (hasHeader(request, "range")) addHeader(request, "Accept-Encoding", "identity");
+    if (withCredentials) addCredentials(request);
+    const finish = response => {
+        response.urlList = List.from(request.urlList);
+        response.rangeRequestedFlag = hasHeader(request, "range");
+        response.requestIncludesCredentials = withCredentials;
+        return response;
+    };
+
+    if (!hook("__cacheGet")) mode = "no-store";
+    let stored = mode === "no-store" || mode === "reload" ? null : hook("__cacheGet")(request);
+    if (stored) {
+        const anyAge = mode === "force-cache" || mode === "only-if-cached";
+        if (anyAge || mode !== "no-cache" && hook("__cacheIsFresh")?.(stored, Date.now())) {
+            return finish(fromCache(request, stored, "local"));
+        }
+        const conditions = hook("__cacheIsRevalidatable")?.(stored) && hook("__cacheBuildConditionalHeaders")?.(stored);
+        if (conditions) for (const [name, value] of List.from(conditions)) setHeader(request.headersList, name, value);
+        else stored = null;
+    }
+    if (mode === "only-if-cached") return networkError();
+    if (control.aborted) return networkError(control.reason);
+
+    const mayStore = (status, headersList) => mode !== "no-store"
+        && Boolean(hook("__cacheIsCacheable")?.(request, { status, headersList }));
+    if (request.bodyInner && !request.streamingUpload) original.bytes ??= await request.bodyInner.consume();
+    if (request.keepalive && original.bytes?.length > 65536) return networkError();
+    const answer = await exchange(request, original.bytes, control, mayStore);
+    const response = newResponse(request, answer.status, answer.statusText, answer.headersList, answer.body);
+    if (withCredentials) keepCookies(request, response);
+    invalidate(request, response);
+    if (stored && response.status === 304) {
+        dropBody(response);
+        return finish(fromCache(request, { response: hook("__cacheUpdateOnNotModified")(stored, response) }, "validated"));
+    }
+    // A body that is still arriving was too long to be kept.
+    if (mode !== "no-store" && (response.body === null || response.body instanceof Uint8Array)) {
+        try {
+            hook("__cacheStore")?.(request, response);
+        } catch {}  // the answer is good without it
+    }
+    return finish(response);
+};
+
+// --- Redirects
+
+const referrerPolicies = /^(no-referrer(-when-downgrade)?|same-origin|(strict-)?origin(-when-cross-origin)?|unsafe-url)$/;
+
+const deleteHeaders = (request, pattern) => {
+    const { headersList } = request;
+    let kept = 0;
+    for (let i = 0; i < headersList.length; i++) if (!pattern.test(headersList[i][0])) headersList[kept++] = headersList[i];
+    headersList.length = kept;
+};
+
+const followRedirect = async (request, response, control) => {
+    const location = findHeader(response.headersList, "location")?.[1];
+    if (!location) return response;
+    const { status } = response, from = request.currentURL;
+    dropBody(response);
+    let url;
+    try {
+        url = new URL(location, from);
+    } catch (error) {
+        return networkError(error);
+    }
+    if (!url.hash) url.hash = from.hash;
+    if (url.protocol !== "http:" && url.protocol !== "https:") return networkError();
+    if (request.redirectCount++ >= mostRedirects) return networkError(new Error("Too many redirects"));
+    const hasLogin = url.username || url.password;
+    if (hasLogin && (request.responseTainting === "cors" || request.mode === "cors" && url.origin !== from.origin)) {
+        return networkError();
+    }
+    const { method } = request;
+    if ((status === 301 || status === 302) && method === "POST" || status === 303 && method !== "GET" && method !== "HEAD") {
+        request.method = "GET";
+        request.bodyInner = null;
+        request.bytes = undefined;
+        request.streamingUpload = false;
+        deleteHeaders(request, /^content-(encoding|language|location|type|length)$/i);
+    }
+    // A stream is empty by now.
+    if (request.streamingUpload) return networkError(new Error("A body from a stream cannot be sent again"));
+    if (url.origin !== from.origin) deleteHeaders(request, /^(authorization|cookie|proxy-authorization)$/i);
+    request.urlList[request.urlList.length] = request.currentURL = url;
+    const policy = findHeader(response.headersList, "referrer-policy")?.[1].trim();
+    if (referrerPolicies.test(policy)) request.referrerPolicy = policy;
+    const result = await anyFetch(request, control);
+    if (result.type !== "error") result.redirected = true;
+    return result;
+};
+
+const httpFetch = async (request, control) => {
+    const response = await networkOrCacheFetch(request, control);
+    if (request.responseTainting === "opaque" && hook("__corpCheck")?.(request, response) === false) return refuse(response);
+    if (!/^30[12378]$/.test(response.status)) return response;
+    if (request.redirect === "error") return refuse(response);
+    if (request.redirect === "manual") {
+        dropBody(response);
+        return { ...networkError(), type: "opaqueredirect", internalResponse: response };
+    }
+    return followRedirect(request, response, control);
+};
+
+// --- Main fetch
+
+const localFetch = async request => {
+    const found = await readLocal(request.currentURL, request.method);
+    if (!found) return networkError();
+    const { protocol } = request.currentURL, type = ["Content-Type", found[0]], length = ["Content-Length", `${found[1].length}`];
+    const headersList = protocol === "blob:" ? [length, type] : protocol === "file:" ? [type, length] : [type];
+    return newResponse(request, 200, "OK", headersList, found[1]);
+};
+
+const anyFetch = async (request, control) => {
+    const url = request.currentURL;
+    if (hook("__shouldFetchingRequestBeBlockedAsMixedContent")?.(request) === "blocked") return networkError();
+    if (url.port && badPorts.has(+url.port)) return networkError(new Error(`Port ${url.port} is blocked`));
+    if (isLocal(url)) return localFetch(request);
+    if (request.mode === "same-origin" || url.protocol !== "http:" && url.protocol !== "https:") return networkError();
+    if (request.mode === "no-cors" && request.redirect !== "follow") return networkError();
+    request.responseTainting = request.mode === "no-cors" ? "opaque" : "cors";
+    return httpFetch(request, control);
+};
+
+const hasNoBody = status => status === 101 || status === 103 || status === 204 || status === 205 || status === 304;
+
+const checkIntegrity = async (request, response) => {
+    const check = hook("__doesResponseMatchIntegrityMetadata");
+    if (!request.integrity || !check) return response;
+    if (response.body === null) return networkError();
+    const body = response.body instanceof Uint8Array ? response.body : await response.body.whole();
+    const { type, urlList } = response;
+    const { integrity, origin, mode } = request;
+    if (!await check({ integrity, origin, mode }, { body, type, url: urlList[0] })) return networkError();
+    response.body = body;
+    return response;
+};
+
+const mainFetch = async (request, control) => {
+    const response = await anyFetch(request, control);
+    if (response.type === "error") return response;
+    if (hook("__shouldResponseToRequestBeBlockedAsMixedContent")?.(request, response) === "blocked") return refuse(response);
+    if (request.method === "HEAD" || hasNoBody(response.status)) dropBody(response);
+    return checkIntegrity(request, response);
+};
+
+// --- fetch()
+
+const deliver = (request, response) => {
+    if (response.type === "error") {
+        throw new TypeError("Network error", response.cause === undefined ? undefined : { cause: response.cause });
+    }
+    const { body, status, urlList } = response;
+    if (response.type !== "opaqueredirect" && (status < 200 || status > 599)) {
+        dropBody(response);
+        throw new RangeError(`The status provided (${status}) is outside the range [200, 599]`);
+    }
+    response.url = response.type === "opaqueredirect" ? "" : urlList[urlList.length - 1].href;
+    return responseOf(response, body === null ? null : body instanceof Uint8Array ? bytesBody(body) : originBody(body));
+};
+
+/// Calls `abort` when the signal does. Answers how to stop listening.
+const listen = (signal, abort) => {
+    const { addEventListener, removeEventListener } = EventTarget.prototype;
+    apply(addEventListener, signal, ["abort", abort]);
+    return () => apply(removeEventListener, signal, ["abort", abort]);
+};
+
+export function fetch(input, init = undefined) {
+    return call(() => {
+        const given = new Request(input, init), request = newRequest(given), signal = signalOf(given);
+        const control = new Control(), promise = newPromise(false);
+        const abortReason = () => signal.reason ?? new DOMException("The operation was aborted.", "AbortError");
+        if (signal?.aborted) throw abortReason();
+        if (signal) {
+            control.stop = listen(signal, () => {
+                control.abort(abortReason());
+                reject(promise, control.reason);
+            });
+        }
+        const settle = response => {
+            try {
+                resolve(promise, deliver(request, response));
+            } catch (error) {
+                reject(promise, error);
+            }
+        };
+        upon(mainFetch(request, control), response => {
+            if (control.aborted) return dropBody(response);
+            if (!response.body?.pull) control.end();
+            settle(response);
+        }, cause => {
+            control.end();
+            settle(networkError(cause));
+        });
+        return promise;
+    });
+}

@@ -1,0 +1,221 @@
+// HTTP/1.1 for embedded sources (`import.meta.native`): heads and framing are read here, everything else in script. The
+// ids are those of streamOpen() and streamAccept().
+//
+//     httpNextRequest(id)             [method, target, version, fields, body]; undefined: the peer has ended, or is
+//     refused httpSend(id, head, body)        `body`: text, bytes or undefined. undefined when all went out at once, as
+//     nearly always httpSendChunk(id, bytes)        likewise; no bytes: the last chunk httpNextResponse(id, toHead)
+//     [status, reason, fields, length]; the length is null when nobody told it httpBody(id, coding)            the next
+//     piece, decoded; empty at the end httpWhole(id, most, coding)     all that is left; undefined when that is longer,
+//     and then nothing is lost httpIsFree(id)                  whether it can take another exchange httpClose(id,
+//     politely)         a server's last answer must arrive before the connection goes: `politely` sees to it
+//     httpUnread(id)                  the bytes behind an upgrade. From here on the script uses the stream itself
+//     httpFields(fields)              the list of [name, value]
+//     httpDecode(bytes, coding)       a whole body decoded; throws
+//
+// `fields` is a text, since most handlers never ask for it. What waits answers a promise, which is rejected with a
+// text.
+
+#include "engine/objects/array.h"
+#include "engine/objects/buffer.h"
+#include "extensions/net/streams.h"
+#include "extensions/profile.h"
+#include "io/http_connection.h"
+#include "runtime/async_op.h"
+#include "runtime/bytes.h"
+#include "support/content_coding.h"
+#include "support/utf.h"
+
+namespace quillmere {
+
+namespace {
+
+using ConnectionPtr = std::shared_ptr<HttpConnection>;
+
+/// What has been read ahead belongs to the stream, for as long as HTTP is spoken on it.
+struct HttpConnections {
+    struct Open {
+        ConnectionPtr connection;
+        /// A body that nobody reads holds a descriptor. The collector finds those that scripts have forgotten, and must
+        /// come before the descriptors run out.
+        quor::OwnedBytes unread;
+    };
+    std::unordered_map<std::uint32_t, Open> by_id;
+};
+constexpr std::uint64_t weight_of_unread = 1 << 20;
+
+std::shared_ptr<Stream> stream_of(Agent& agent, OpenStreams& streams, std::uint32_t id) {
+    if (const auto stream = streams.table.get(id)) return *stream;
+    const auto closed = std::make_shared<Stream>(*host_data(agent).loop.channel);
+    closed->close();
+    return closed;
+}
+ConnectionPtr connection_of(Agent& agent, HttpConnections& connections, OpenStreams& streams, std::uint32_t id) {
+    ConnectionPtr& connection = connections.by_id[id].connection;
+    if (!connection) connection = std::make_shared<HttpConnection>(stream_of(agent, streams, id));
+    return connection;
+}
+
+ThrowOr<> list_of(Agent& agent, std::initializer_list<Value> values) { return quor::create_array(agent, values); }
+
+Value text_of(Agent& agent, std::string_view bytes) {
+    return quor::make_string_from_utf8(agent, utf::is_valid_utf8(bytes) ? bytes : utf::to_valid_utf8(bytes));
+}
+
+}
+
+ThrowOr<> to_value(Agent& agent, const HttpRequestMessage& request) {
+    const HttpHead& head = request.head;
+    const Value body = request.body.empty() ? quor::undefined : TRY(to_byte_array(agent, request.body));
+    const std::string_view version = head[head.first[2]];
+    return list_of(agent, {text_of(agent, head[head.first[0]]), text_of(agent, http_target_path(head[head.first[1]])),
+                           text_of(agent, version.empty() ? "HTTP/1.1" : version), text_of(agent, head[head.lines]),
+                           body, quor::boolean(request.stays)});
+}
+
+struct ResponseStart {
+    std::uint32_t id;
+    HttpHead head;
+    std::optional<std::string> body;
+};
+ThrowOr<> to_value(Agent& agent, const ResponseStart& response) {
+    const HttpHead& head = response.head;
+    auto& connections = storage<HttpConnections>(agent).by_id;
+    const auto open = connections.find(response.id);
+    if (!response.body && open != connections.end()) open->second.unread.set(agent.heap, weight_of_unread);
+    const Value body = response.body ? TRY(to_byte_array(agent, *response.body)) : quor::undefined;
+    return list_of(agent, {Value::integer(head.status()), text_of(agent, head[head.first[2]]),
+                           text_of(agent, head[head.lines]), body});
+}
+
+namespace {
+
+Async<std::optional<HttpRequestMessage>> next_request(Agent& agent, HttpConnections& connections, OpenStreams& streams,
+                                                      U32 id) {
+    return connection_of(agent, connections, streams, id)->next_request();
+}
+
+Async<Io<>> answer(Io<> result) { co_return result; }
+/// Writes, and makes a promise only when that takes time.
+ThrowOr<> send(Agent& agent, const std::shared_ptr<Stream>& stream, std::string bytes) {
+    Async<Io<>> writing = stream->write(std::move(bytes));
+    if (!writing.await_ready()) return to_value(agent, std::move(writing));
+    Io<> written = writing.await_resume();
+    return written ? quor::undefined : to_value(agent, answer(std::move(written)));
+}
+ThrowOr<> http_send(Agent& agent, OpenStreams& streams, U32 id, Text message, Value body, GivenText tail) {
+    const std::string text = body.is_string() ? quor::to_utf8(agent, quor::String(body)) : std::string();
+    const std::string_view content = body.is_string() ? text : bytes_of(agent, body).text();
+    if (tail) message.append("Content-Length: ").append(std::to_string(content.size())).append("\r\n").append(*tail);
+    message += content;
+    return send(agent, stream_of(agent, streams, id), std::move(message));
+}
+ThrowOr<> http_send_chunk(Agent& agent, OpenStreams& streams, U32 id, Bytes bytes) {
+    char size[20];
+    std::string chunk(size, std::to_chars(size, std::end(size), bytes.size(), 16).ptr);
+    chunk.append("\r\n").append(bytes.text()).append("\r\n");
+    return send(agent, stream_of(agent, streams, id), std::move(chunk));
+}
+
+Async<Io<ResponseStart>> response_start(ConnectionPtr connection, std::uint32_t id, bool to_head) {
+    Io<HttpHead> head = co_await connection->next_response(to_head);
+    if (!head) co_return std::unexpected(std::move(head.error()));
+    co_return ResponseStart{id, *std::move(head), connection->arrived_body()};
+}
+Async<Io<ResponseStart>> next_response(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id,
+                                       Flag to_head) {
+    return response_start(connection_of(agent, connections, streams, id), id, to_head);
+}
+
+std::optional<Compression> format_of(const GivenText& coding) {
+    return coding ? compression_of(*coding) : std::nullopt;
+}
+Async<Io<ByteString>> next_piece(ConnectionPtr connection, std::optional<Compression> coding) {
+    Io<std::string> piece = co_await connection->body(coding);
+    if (!piece) co_return std::unexpected(std::move(piece.error()));
+    co_return ByteString{*std::move(piece)};
+}
+Async<Io<ByteString>> body(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id, GivenText coding) {
+    return next_piece(connection_of(agent, connections, streams, id), format_of(coding));
+}
+Async<Io<std::optional<ByteString>>> all_pieces(ConnectionPtr connection, std::optional<Compression> coding,
+                                                double most) {
+    auto all = co_await connection->whole_body(coding, most < 1e15 ? static_cast<std::uint64_t>(most) : 1ull << 50);
+    if (!all) co_return std::unexpected(std::move(all.error()));
+    if (!*all) co_return std::nullopt;
+    co_return ByteString{**std::move(all)};
+}
+Async<Io<std::optional<ByteString>>> whole(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id,
+                                           Real most, GivenText coding) {
+    return all_pieces(connection_of(agent, connections, streams, id), format_of(coding), most);
+}
+
+bool is_free(Agent& agent, HttpConnections& connections, U32 id) {
+    const auto found = connections.by_id.find(id);
+    if (found == connections.by_id.end() || !found->second.connection->is_free()) return false;
+    found->second.unread.set(agent.heap, 0);
+    return true;
+}
+
+/// Closing with unread input resets the connection, which can destroy an answer on its way.
+Async<> close_politely(std::shared_ptr<Stream> stream) {
+    const Io<> ended = co_await stream->close_write();
+    while (ended) {
+        const Io<std::string> dropped = co_await stream->read(65536);
+        if (!dropped || dropped->empty()) break;
+    }
+    stream->close();
+}
+void http_close(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id, Flag politely) {
+    connections.by_id.erase(id);
+    const auto stream = streams.table.remove(id);
+    if (!stream) return;
+    if (!politely) return (*stream)->close();
+    host_data(agent).loop.timers.add(Clock::now() + std::chrono::seconds(1), [rest = std::weak_ptr(*stream)] {
+        if (const auto stream = rest.lock()) stream->close();
+    });
+    close_politely(*stream).detach();
+}
+
+ThrowOr<> unread(Agent& agent, HttpConnections& connections, U32 id) {
+    const auto connection = connections.by_id.extract(id);
+    return to_byte_array(agent, connection ? connection.mapped().connection->take_unread() : "");
+}
+
+ThrowOr<> fields(Agent& agent, Text lines) {
+    std::vector<Value> pairs;
+    for (const auto& [name, value] : split_http_fields(lines))
+        pairs.push_back(TRY(list_of(agent, {text_of(agent, name), text_of(agent, value)})));
+    return quor::create_array(agent, pairs);
+}
+
+ThrowOr<> decode(Agent& agent, Bytes bytes, Text coding) {
+    const auto decoded = decode_content(std::string(bytes.text()), coding);
+    if (!decoded) return agent.throw_error(quor::ErrorType::Error, decoded.error());
+    return to_byte_array(agent, *decoded);
+}
+
+constexpr Op native_ops[] = {
+    {"httpNextRequest", op<next_request>, 1},
+    {"httpSend", op<http_send>, 4},
+    {"httpSendChunk", op<http_send_chunk>, 2},
+    {"httpNextResponse", op<next_response>, 2},
+    {"httpBody", op<body>, 2},
+    {"httpWhole", op<whole>, 3},
+    {"httpIsFree", op<is_free>, 1},
+    {"httpClose", op<http_close>, 2},
+    {"httpUnread", op<unread>, 1},
+    {"httpFields", op<fields>, 1},
+    {"httpDecode", op<decode>, 2},
+};
+constexpr std::string_view needs[] = {"quillmere:net-streams"};
+
+}
+
+constinit const Extension fetch_wire_extension{
+    .name = "quillmere:fetch-wire",
+    .needs = needs,
+    .native_ops = native_ops,
+    .init = [](HostData& host) { host.make_state<HttpConnections>(); },
+};
+
+}

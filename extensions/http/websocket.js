@@ -1,0 +1,413 @@
+// WebSocket (RFC 6455), for both ends: `new WebSocket(url)` connects, and upgradeWebSocket() makes the one of a server.
+
+import { isToken } from "quillmere:internal/fetch/headers";
+import { Response } from "quillmere:internal/fetch/response";
+import { Blob, bytesOf, isBlob } from "quillmere:internal/file/blob";
+import { apply, call, define, defineClass, isArray, List, receiver, toText, upon } from "quillmere:internal/kit";
+
+const {
+    decodeText, digest, encodeText, fillRandom, findBytes, httpFields, joinBytes, streamClose, streamConnect, streamOpen,
+    streamRead, streamWrite, webSocketBytes, webSocketFrame,
+} = import.meta.native;
+const {
+    btoa, clearInterval, CloseEvent, Date, DOMException, ErrorEvent, Event, EventTarget, MessageEvent, queueMicrotask,
+    setInterval, URL,
+} = globalThis;
+const { dispatchEvent, addEventListener, removeEventListener } = EventTarget.prototype;
+
+const CONNECTING = 0, OPEN = 1, CLOSING = 2, CLOSED = 3;
+const opcodes = { __proto__: null, more: 0, text: 1, binary: 2, close: 8, ping: 9, pong: 10 };
+const mostBytes = 64 * 1024 * 1024;  // of a message
+const longestHead = 64 * 1024;
+
+export const WS_UPGRADE_SYMBOL = Symbol.for("quillmere.ws.upgrade");
+
+const toBase64 = bytes => {
+    let binary = "";
+    for (let i = 0; i < bytes.length; i++) binary += String.fromCharCode(bytes[i]);
+    return btoa(binary);
+};
+const text = bytes => decodeText(bytes, "utf-8", false, true);
+
+/// What a server answers to a key.
+const acceptValue = key => toBase64(digest("SHA-1", encodeText(`${key}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`)));
+
+/// Whoever wants to end a connection with a message for the "error" event.
+class Failure extends Error {}
+const messageOf = (error, otherwise) => (typeof error === "string" ? error : error?.message) || otherwise;
+
+// --- The opening handshake of a client
+
+const readHead = async id => {
+    let bytes = new Uint8Array(0);
+    while (true) {
+        const end = findBytes(bytes, "\r\n\r\n", 0);
+        if (end >= 0) return [text(bytes.subarray(0, end + 2)), bytes.subarray(end + 4)];
+        if (bytes.length > longestHead) throw new Failure("WebSocket handshake response headers too large");
+        const more = await streamRead(id, 8192);
+        if (more.length === 0) throw new Failure("Connection closed during WebSocket handshake");
+        const both = new List();
+        both.push(bytes);
+        both.push(more);
+        bytes = joinBytes(both);
+    }
+};
+
+/// Answers the protocol that the server chose and what it sent behind its answer.
+const shakeHands = async (id, url, protocols) => {
+    const random = new Uint8Array(16);
+    fillRandom(random);
+    const key = toBase64(random);
+    const offer = protocols.length ? `Sec-WebSocket-Protocol: ${protocols.join(", ")}\r\n` : "";
+    const request = `GET ${url.pathname || "/"}${url.search} HTTP/1.1\r\nHost: ${url.host}\r\nUpgrade: websocket\r\n`
+        + `Connection: Upgrade\r\nSec-WebSocket-Key: ${key}\r\nSec-WebSocket-Version: 13\r\n${offer}\r\n`;
+    await upon(streamWrite(id, encodeText(request)), undefined, error => {
+        throw new Failure(messageOf(error, "WebSocket handshake write failed"));
+    });
+    const [head, unread] = await readHead(id);
+    const status = Number(head.split(" ", 2)[1]?.trim());
+    const values = { __proto__: null };
+    for (const [name, value] of httpFields(head.slice(head.indexOf("\r\n") + 2))) values[name.toLowerCase()] = value;
+    if (status !== 101 || values["sec-websocket-accept"] !== acceptValue(key)) {
+        throw new Failure(`WebSocket handshake rejected (HTTP ${status || "invalid"})`);
+    }
+    const protocol = values["sec-websocket-protocol"] ?? "";
+    if (protocol && protocols.length && !protocols.includes(protocol)) {
+        throw new Failure(`Server selected unexpected subprotocol '${protocol}'`);
+    }
+    return [protocol, unread];
+};
+
+const connect = async (socket, state, url, protocols) => {
+    const id = streamOpen(), secure = url.protocol === "wss:";
+    const host = url.hostname.replace(/^\[|\]$/g, "");
+    try {
+        await streamConnect(id, host, +url.port || (secure ? 443 : 80), secure ? { serverName: host } : undefined);
+        const [protocol, unread] = state.readyState === CONNECTING ? await shakeHands(id, url, protocols) : [];
+        if (state.readyState !== CONNECTING) return streamClose(id);
+        state.protocol = protocol;
+        open(socket, state, {
+            async read() {
+                const bytes = await streamRead(id, 65536);
+                return bytes.length ? bytes : null;
+            },
+            write: bytes => streamWrite(id, bytes),
+            close: () => streamClose(id),
+        });
+        fire(socket, new Event("open"));
+        readMessages(socket, state, unread);
+    } catch (error) {
+        streamClose(id);
+        fail(socket, state, messageOf(error, "WebSocket connection failed"));
+    }
+};
+
+// --- Both ends. What a socket keeps is its `state`.
+
+const newState = (url, isServer) => ({
+    url, isServer, readyState: CONNECTING, protocol: "", binaryType: "blob", bufferedAmount: 0,
+    transport: null, writes: upon(call(() => {})), closeSent: false, idle: 0, idleTimer: undefined, lastActivity: Date.now(),
+    handlers: { __proto__: null, open: null, message: null, error: null, close: null },
+});
+
+const fire = (socket, event) => apply(dispatchEvent, socket, [event]);
+const fireError = (socket, message) => fire(socket, new ErrorEvent("error", { message }));
+
+const open = (socket, state, transport) => {
+    state.transport = transport;
+    state.readyState = OPEN;
+    if (!(state.idle > 0)) return;
+    state.lastActivity = Date.now();
+    state.idleTimer = setInterval(() => {
+        if (state.readyState !== OPEN) return clearInterval(state.idleTimer);
+        const isIdle = Date.now() - state.lastActivity >= state.idle * 1000;
+        isIdle ? finish(socket, state, 1001, "Idle timeout", false) : sendFrame(socket, state, opcodes.ping);
+    }, Math.max(1000, Math.floor(state.idle * 500)));
+};
+
+/// The end, told once. The transport goes behind what is still being written.
+const finish = (socket, state, code, reason, wasClean) => {
+    if (state.readyState === CLOSED) return;
+    state.readyState = CLOSED;
+    clearInterval(state.idleTimer);
+    const { transport } = state;
+    state.transport = null;
+    if (transport) upon(state.writes, () => transport.close());
+    fire(socket, new CloseEvent("close", { code, reason, wasClean }));
+};
+const fail = (socket, state, message) => {
+    if (state.readyState !== CLOSED) fireError(socket, message);
+    finish(socket, state, 1006, "", false);
+};
+
+/// Frames go out in their order, one after the other.
+const sendFrame = (socket, state, opcode, payload = "") => {
+    const { transport } = state;
+    if (!transport) return;
+    const frame = webSocketBytes(opcode, payload, !state.isServer);
+    state.bufferedAmount += frame.length;
+    const sent = () => { state.bufferedAmount = Math.max(0, state.bufferedAmount - frame.length); };
+    state.writes = upon(upon(state.writes, () => transport.write(frame)), sent, error => {
+        sent();
+        fail(socket, state, messageOf(error, "WebSocket write failed"));
+    });
+};
+const sendClose = (socket, state, code, reason = "") => {
+    if (state.closeSent || !state.transport) return;
+    state.closeSent = true;
+    if (code === undefined) return sendFrame(socket, state, opcodes.close);
+    const bytes = encodeText(`  ${reason}`);
+    bytes[0] = code >> 8;
+    bytes[1] = code & 255;
+    sendFrame(socket, state, opcodes.close, bytes);
+};
+/// Ends a connection whose peer breaks the protocol.
+const refuse = (socket, state, code, reason) => {
+    sendClose(socket, state, code, reason);
+    finish(socket, state, code, reason, false);
+};
+
+const deliver = (socket, state, opcode, payload) => {
+    const data = opcode === opcodes.text ? text(payload)
+        : state.binaryType === "arraybuffer" ? payload.buffer : new Blob([payload]);
+    fire(socket, new MessageEvent("message", { data, origin: state.url }));
+};
+
+const peerCloses = (socket, state, payload) => {
+    const code = payload.length < 2 ? 1005 : payload[0] << 8 | payload[1];
+    const reason = payload.length < 2 ? "" : text(payload.subarray(2));
+    if (!state.closeSent) {
+        state.readyState = CLOSING;
+        sendClose(socket, state, code === 1005 ? 1000 : code, reason);
+    }
+    finish(socket, state, code, reason, true);
+};
+
+/// Takes frames as they arrive. The buffer grows by doubling, since a long message comes in a thousand pieces.
+class Frames {
+    buffer = new Uint8Array(0);
+    start = 0;
+    end = 0;
+    add(bytes) {
+        const size = this.end - this.start;
+        if (this.end + bytes.length > this.buffer.length) {
+            const buffer = size * 2 + bytes.length > this.buffer.length
+                ? new Uint8Array(Math.max(1024, size * 2 + bytes.length)) : this.buffer;
+            buffer.set(this.buffer.subarray(this.start, this.end));
+            this.buffer = buffer;
+            this.start = 0;
+            this.end = size;
+        }
+        this.buffer.set(bytes, this.end);
+        this.end += bytes.length;
+    }
+    /// {opcode, last, masked, payload}, or undefined. A frame without payload is too long.
+    next() {
+        const frame = webSocketFrame(this.buffer, this.start, this.end, mostBytes);
+        if (frame) this.start = frame.end;
+        return frame;
+    }
+}
+
+/// Handles the frames that are there. False: the connection has ended.
+const handleFrames = (socket, state, frames, message) => {
+    for (let frame; (frame = frames.next()) !== undefined;) {
+        state.lastActivity = Date.now();
+        const { opcode, last, masked, payload } = frame;
+        if (masked !== state.isServer) {
+            const reason = state.isServer ? "Client frames must be masked" : "Server frames must not be masked";
+            return refuse(socket, state, 1002, reason), false;
+        }
+        if (payload === undefined || message.size + payload.length > mostBytes) {
+            return refuse(socket, state, 1009, "The message is too long"), false;
+        }
+        if (opcode === opcodes.ping) {
+            sendFrame(socket, state, opcodes.pong, payload);
+        } else if (opcode === opcodes.close) {
+            return peerCloses(socket, state, payload), false;
+        } else if (opcode === opcodes.text || opcode === opcodes.binary) {
+            if (last) deliver(socket, state, opcode, payload);
+            else message.begin(opcode, payload);
+        } else if (opcode === opcodes.more && message.opcode) {
+            message.add(payload);
+            if (last) deliver(socket, state, message.opcode, message.take());
+        }
+        if (state.readyState === CLOSED) return false;
+    }
+    return true;
+};
+
+/// A message that comes in several frames.
+class Fragments {
+    opcode = 0;
+    size = 0;
+    pieces = new List();
+    begin(opcode, payload) {
+        this.take();
+        this.opcode = opcode;
+        this.add(payload);
+    }
+    add(payload) {
+        this.size += payload.length;
+        this.pieces.push(payload);
+    }
+    take() {
+        const whole = joinBytes(this.pieces);
+        this.opcode = this.size = 0;
+        this.pieces = new List();
+        return whole;
+    }
+}
+
+const readMessages = async (socket, state, unread) => {
+    const frames = new Frames(), message = new Fragments();
+    try {
+        for (let bytes = unread; ; bytes = await state.transport.read()) {
+            if (bytes === null) return finish(socket, state, 1006, "", false);
+            frames.add(bytes);
+            if (!handleFrames(socket, state, frames, message) || !state.transport) return;
+        }
+    } catch (error) {
+        if (state.readyState !== CLOSED) fail(socket, state, messageOf(error, "WebSocket read error"));
+    }
+};
+
+// --- The class
+
+let stateOf;
+
+/// Handed to the constructor in place of an address: the state of a server's socket.
+class Served {
+    constructor(url, protocol, idle) {
+        this.state = newState(url, true);
+        this.state.protocol = protocol;
+        this.state.idle = idle;
+    }
+}
+
+const readProtocols = given => {
+    const protocols = new List();
+    if (typeof given === "string") protocols.push(given);
+    if (isArray(given)) for (const protocol of given) protocols.push(toText(protocol));
+    for (const protocol of protocols) {
+        if (!isToken(protocol)) throw new DOMException(`The subprotocol '${protocol}' is invalid.`, "SyntaxError");
+    }
+    return protocols;
+};
+
+const setHandler = (socket, type, handler) => {
+    const { handlers } = stateOf(socket);
+    if (handlers[type]) apply(removeEventListener, socket, [type, handlers[type]]);
+    handlers[type] = typeof handler === "function" ? handler : null;
+    if (handlers[type]) apply(addEventListener, socket, [type, handler]);
+};
+
+export class WebSocket extends EventTarget {
+    #state;
+    static { stateOf = receiver(self => #state in self && self.#state); }
+
+    constructor(url, protocols = undefined) {
+        super();
+        if (url instanceof Served) {
+            this.#state = url.state;
+            return;
+        }
+        const address = url instanceof URL ? url : new URL(toText(url));
+        if (address.protocol !== "ws:" && address.protocol !== "wss:") {
+            throw new SyntaxError(
+                `The URL's scheme must be either 'ws' or 'wss'. '${address.protocol}' is not allowed.`);
+        }
+        const offered = readProtocols(protocols);
+        this.#state = newState(address.href, false);
+        connect(this, this.#state, address, offered);
+    }
+
+    get url() { return stateOf(this).url; }
+    get readyState() { return stateOf(this).readyState; }
+    get protocol() { return stateOf(this).protocol; }
+    get extensions() { return stateOf(this) && ""; }
+    get bufferedAmount() { return stateOf(this).bufferedAmount; }
+    get binaryType() { return stateOf(this).binaryType; }
+    set binaryType(type) { if (type === "blob" || type === "arraybuffer") stateOf(this).binaryType = type; }
+
+    get onopen() { return stateOf(this).handlers.open; }
+    set onopen(handler) { setHandler(this, "open", handler); }
+    get onmessage() { return stateOf(this).handlers.message; }
+    set onmessage(handler) { setHandler(this, "message", handler); }
+    get onerror() { return stateOf(this).handlers.error; }
+    set onerror(handler) { setHandler(this, "error", handler); }
+    get onclose() { return stateOf(this).handlers.close; }
+    set onclose(handler) { setHandler(this, "close", handler); }
+
+    send(data) {
+        const state = stateOf(this);
+        if (state.readyState === CONNECTING) {
+            throw new DOMException("WebSocket is still in CONNECTING state.", "InvalidStateError");
+        }
+        if (state.readyState !== OPEN) return;
+        if (isBlob(data)) return sendFrame(this, state, opcodes.binary, bytesOf(data));
+        const isBuffer = ArrayBuffer.isView(data) || data instanceof ArrayBuffer;
+        sendFrame(this, state, isBuffer ? opcodes.binary : opcodes.text, isBuffer ? data : toText(data));
+    }
+
+    close(code = undefined, reason = undefined) {
+        const state = stateOf(this);
+        if (state.readyState >= CLOSING) return;
+        if (code !== undefined && code !== 1000 && !(Number.isInteger(code) && code >= 3000 && code <= 4999)) {
+            throw new DOMException(
+                `The close code must be either 1000, or between 3000 and 4999. ${code} is neither.`, "InvalidAccessError");
+        }
+        reason = reason === undefined ? "" : toText(reason);
+        if (encodeText(reason).length > 123) {
+            throw new DOMException("Close reason must not exceed 123 bytes.", "SyntaxError");
+        }
+        const { transport } = state;
+        state.readyState = CLOSING;
+        transport ? sendClose(this, state, code, reason) : finish(this, state, code ?? 1005, reason, false);
+    }
+
+    /// Begins a server's side of the connection. `unread`: what has arrived behind the request, or null.
+    __attachServerTransport(transport, unread) {
+        const state = stateOf(this);
+        if (state.readyState !== CONNECTING) return transport.close();
+        open(this, state, transport);
+        queueMicrotask(() => {  // listeners that are added right behind upgradeWebSocket() still learn of it
+            if (state.readyState === OPEN) fire(this, new Event("open"));
+            if (state.transport) readMessages(this, state, unread ?? new Uint8Array(0));
+        });
+    }
+}
+defineClass(WebSocket);
+for (const [name, value] of [["CONNECTING", CONNECTING], ["OPEN", OPEN], ["CLOSING", CLOSING], ["CLOSED", CLOSED]]) {
+    for (const holder of [WebSocket, WebSocket.prototype]) {
+        Object.defineProperty(holder, name, { __proto__: null, value, enumerable: true });
+    }
+}
+
+const lists = (value, wanted) => (value ?? "").split(",").some(item => item.trim() === wanted);
+
+/// Accepts a client's handshake: {socket, response}. The handler of serve() returns the response.
+export const upgradeWebSocket = (request, options = undefined) => {
+    const { headers } = request;
+    const refuse = header => {
+        throw new TypeError(`Invalid WebSocket upgrade request, missing '${header}' header.`);
+    };
+    if (headers.get("upgrade")?.toLowerCase() !== "websocket") refuse("Upgrade: websocket");
+    if (!lists(headers.get("connection")?.toLowerCase(), "upgrade")) refuse("Connection: Upgrade");
+    const key = headers.get("sec-websocket-key")?.trim();
+    if (!key) refuse("Sec-WebSocket-Key");
+    const protocol = options?.protocol ? toText(options.protocol) : "";
+    if (protocol && !lists(headers.get("sec-websocket-protocol"), protocol)) {
+        throw new TypeError(`Client did not request WebSocket protocol '${protocol}'.`);
+    }
+    const response = new Response(null), record = Response.getResponse(response);
+    record.status = 101;
+    record.statusText = "Switching Protocols";
+    response.headers.set("Upgrade", "websocket");
+    response.headers.set("Connection", "Upgrade");
+    response.headers.set("Sec-WebSocket-Accept", acceptValue(key));
+    if (protocol) response.headers.set("Sec-WebSocket-Protocol", protocol);
+    const socket = new WebSocket(new Served(request.url, protocol, options?.idleTimeout ?? 0));
+    define(response, WS_UPGRADE_SYMBOL, socket);
+    return { socket, response };
+};

@@ -1,0 +1,64 @@
+#pragma once
+
+#include "io/stream.h"
+#include "support/compress.h"
+#include "support/http_message.h"
+
+namespace quillmere {
+
+/// What a request may take in all, head and body.
+constexpr std::size_t most_request_bytes = 64 * 1024 * 1024;
+
+struct HttpRequestMessage {
+    HttpHead head;
+    std::string body;
+    bool stays = false;  // whether the connection may take another one behind it
+};
+
+/// HTTP/1.1 on a stream, for a server or a client: what has arrived but is not used yet, and how far the present
+/// message is read. One message after the other; whoever reads one reads it to its end before he asks for the next.
+class HttpConnection : public std::enable_shared_from_this<HttpConnection> {
+public:
+    explicit HttpConnection(std::shared_ptr<Stream> stream) : stream(std::move(stream)) {}
+
+    const std::shared_ptr<Stream> stream;
+
+    // --- Servers
+
+    /// The next request, whole; none when the peer has ended, or sent what has to be refused.
+    Async<std::optional<HttpRequestMessage>> next_request();
+
+    // --- Clients
+
+    /// The head of the next response, behind those that only announce it.
+    Async<Io<HttpHead>> next_response(bool to_head);
+    /// The body as it was sent, if all of it has arrived with the head.
+    std::optional<std::string> arrived_body();
+    /// The next piece of the body, and none at its end. A body in a `coding` is decoded.
+    Async<Io<std::string>> body(std::optional<Compression> coding);
+    /// All that is left of the body. None when that is longer than `most`: then body() goes on as if nobody had asked.
+    Async<Io<std::optional<std::string>>> whole_body(std::optional<Compression> coding, std::uint64_t most);
+    /// Whether another exchange may follow: the last body was read to its end, and nothing came behind it.
+    bool is_free() const { return reader_ && body_ended_ && !framing_.closes && input_.empty() && stream->is_quiet(); }
+
+    /// What has arrived behind a head that ends HTTP on this connection. It is the caller's.
+    std::string take_unread() { return std::exchange(input_, {}); }
+
+private:
+    Async<Io<bool>> read_more(std::size_t most);
+    Async<std::optional<std::string>> next_head(std::size_t most);
+    void begin_body(HttpFraming framing);
+    Io<> decode(std::string& output, bool last);
+
+    std::string input_;  // has arrived and belongs to nobody yet
+    HttpFraming framing_;
+    std::optional<HttpBodyReader> reader_;
+    std::unique_ptr<Decompressor> decoder_;
+    std::string arrived_;      // of the body, as it was sent
+    std::string encoded_;      // of the body, to be decoded
+    std::size_t decoded_ = 0;  // of these, from the start
+    std::string ahead_;        // of the body, read before somebody asked for pieces
+    bool any_encoded_ = false, body_ended_ = false;
+};
+
+}
