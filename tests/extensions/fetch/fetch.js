@@ -1,0 +1,127 @@
+// fetch() against a server that sends just the given bytes, and what it asks for.
+import { assertEqual, assertRejects } from "../fixtures/check.js";
+
+const ops = __quillmere__, listener = JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
+const address = `http://${listener.localAddr}`;
+
+/// By path: what is sent, in pieces. The connection closes behind the last one, unless that is `stay`.
+const stay = Symbol("stay");
+const pages = {
+    "/": ["HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello", stay],
+    "/again": ["HTTP/1.1 200\r\ncontent-length: 1\r\n\r\n", "2", stay],
+    "/early": ["HTTP/1.1 103 Early Hints\r\nLink: x\r\n\r\n", "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok"],
+    "/chunked": ["HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\nContent-Length: 3\r\n\r\n5\r\n0\r", "\n\r\n\r\n3\r\nabc\r\n0\r\n\r\n"],
+    "/end": ["HTTP/1.0 200 OK\r\n\r\nto the", " end"],
+    "/gzip": ["HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 25\r\n\r\n",
+        new Uint8Array([31, 139, 8, 0, 0, 0, 0, 0, 0, 3, 203, 72, 205, 201, 201, 7, 0, 134, 166, 16, 54, 5, 0, 0, 0])],
+    "/coded": ["HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 0\r\n\r\n"],
+    "/cut": ["HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nhello"],
+    "/cut-chunk": ["HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n"],
+    "/bad-chunk": ["HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhelloworld\r\n0\r\n\r\n"],
+    "/cut-gzip": ["HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 12\r\n\r\n",
+        new Uint8Array([31, 139, 8, 0, 0, 0, 0, 0, 0, 3, 203, 72])],
+    "/cut-cached": ["HTTP/1.1 200 OK\r\nCache-Control: max-age=60\r\nContent-Length: 10\r\n\r\nhello"],
+    "/nonsense": ["SSH-2.0\r\n\r\n"],
+    "/nothing": [],
+    "/moved": ["HTTP/1.1 302 Found\r\nLocation: /again#x\r\nContent-Length: 4\r\n\r\ngone"],
+    "/circle": ["HTTP/1.1 302 Found\r\nLocation: /circle\r\n\r\n"],
+    "/see-other": ["HTTP/1.1 303 See Other\r\nLocation: /\r\n\r\n"],
+    "/repeat": ["HTTP/1.1 307 Repeat\r\nLocation: /again\r\n\r\n"],
+    "/silent": [stay],
+};
+const requests = [];
+const serveConnection = async id => {
+    for (let input = ""; ;) {
+        while (!input.includes("\r\n\r\n")) {
+            const more = await ops.tcp_read_async(id, "65536");
+            if (!more) return ops.tcp_close(id);
+            input += more;
+        }
+        requests.push(input.replaceAll("\r\n", "|"));
+        const pieces = pages[/ (\S*)/.exec(input)[1]];
+        input = "";
+        for (const piece of pieces) {
+            if (piece === stay) break;
+            if (typeof piece === "string") await ops.tcp_write_async(id, piece);
+            else await ops.tcp_write_async_bytes(id, piece);
+            await ops.internal_sleep(1);
+        }
+        if (pieces.at(-1) !== stay) return ops.tcp_close(id);
+    }
+};
+(async () => {
+    while (true) serveConnection(`${JSON.parse(await ops.tcp_accept_async(`${listener.resourceId}`)).resourceId}`);
+})().catch(() => {});  // until it is closed
+
+const read = async (path, init) => {
+    const response = await fetch(address + path, init);
+    return `${response.status} ${await response.text()}`;
+};
+for (const [path, wanted] of [
+    ["/", "200 hello"],
+    ["/again", "200 2"],
+    ["/early", "200 ok"],
+    ["/chunked", "200 0\r\n\r\nabc"],
+    ["/end", "200 to the end"],
+    ["/gzip", "200 hello"],
+    ["/coded", "200 "],
+    ["/moved", "200 2"],
+]) assertEqual(await read(path), wanted, path);
+
+/// The messages of an error and of what caused it.
+const reasonOf = async promise => {
+    try {
+        return `gave ${await promise}`;
+    } catch (error) {
+        return error.cause ? `${error} < ${error.cause}` : `${error}`;
+    }
+};
+for (const [path, wanted] of [
+    ["/cut", "Error: Unexpected end of response body"],
+    ["/cut-chunk", "Error: Unexpected end of chunked body"],
+    ["/bad-chunk", "Error: Invalid chunk in the response body"],
+    ["/cut-gzip", "Error: content decode failed: unexpected end of the compressed data"],
+    ["/nonsense", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
+    ["/nothing", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
+    ["/circle", "TypeError: Network error < Error: Too many redirects"],
+]) assertEqual((await reasonOf(read(path))).replace("Failed to decode Content-Encoding", "").trim(), wanted, path);
+// With a cache, the body is read before fetch() ends.
+assertEqual((await reasonOf(read("/cut-cached"))).endsWith("Error: Unexpected end of response body"), true);
+
+// What goes over the wire.
+const agent = `User-Agent: Quillmere/${ops.internal_get_version?.() ?? "0.0.0"}`, host = `Host: ${listener.localAddr}`;
+const ask = async (path, init) => {
+    requests.length = 0;
+    await read(path, init);
+    return requests.join(" & ");
+};
+assertEqual(await ask("/", { headers: { "X-A": "b" } }), `GET / HTTP/1.1|${host}|X-A: b|Accept: */*|${agent}|Connection: keep-alive||`);
+assertEqual(await ask("/see-other", { method: "POST", body: "abc" }),
+    `POST /see-other HTTP/1.1|${host}|Content-Type: text/plain;charset=UTF-8|Accept: */*|${agent}|Content-Length: 3|Connection: close||abc`
+    + ` & GET / HTTP/1.1|${host}|Accept: */*|${agent}|Connection: keep-alive||`);
+assertEqual((await ask("/repeat", { method: "PUT", body: "abc" })).match(/PUT \S+|abc/g).join(), "PUT /repeat,abc,PUT /again,abc");
+const upload = { method: "POST", duplex: "half", body: new Blob(["abc"]).stream() };
+assertEqual(await reasonOf(read("/repeat", upload)), "TypeError: Network error < Error: A body from a stream cannot be sent again");
+assertEqual((await ask("/again", { method: "PATCH" })).includes("Content-Length: 0|"), true);
+
+// An abort ends whatever waits, and the program with it.
+for (const path of ["/silent", "/cut"]) {
+    const controller = new AbortController();
+    setTimeout(() => controller.abort(new Error("enough")), 20);
+    assertEqual(await reasonOf(read("/silent", { signal: controller.signal })), "Error: enough", path);
+}
+assertEqual(await reasonOf(fetch(address, { signal: AbortSignal.abort("before") })), "before");
+
+for (const [url, wanted] of [
+    ["data:,A%20B%FF", "text/plain;charset=US-ASCII 4"],
+    ["data:text/x;base64,SGk%3D#x", "text/x 2"],
+    ["about:blank", "text/html;charset=utf-8 0"],
+    [import.meta.url, "text/javascript"],
+]) {
+    const response = await fetch(url), bytes = await response.bytes();
+    assertEqual(`${response.headers.get("content-type")} ${bytes.length}`.startsWith(wanted), true, url);
+}
+for (const url of ["data:x", "about:else", "file:///nowhere/at/all", "ftp://a/", "http://127.0.0.1:22/"]) {
+    await assertRejects(fetch(url), "TypeError: Network error");
+}
+ops.tcp_listener_close(`${listener.resourceId}`);

@@ -1,0 +1,99 @@
+// What serve() makes of raw requests, in pieces of any size, and what it sends back.
+import { serve } from "quillmere:http";
+import { assertEqual } from "../fixtures/check.js";
+
+const ops = __quillmere__;
+let cancelled = 0;
+const endless = () => new ReadableStream({
+    pull: controller => controller.enqueue(new Uint8Array(100000)),
+    cancel() { cancelled++; },
+});
+const stream = (...parts) => new ReadableStream({
+    start(controller) {
+        for (const part of parts) controller.enqueue(new TextEncoder().encode(part));
+        controller.close();
+    },
+});
+const answers = {
+    "/": () => new Response("hi"),
+    "/echo": async request => new Response(`${request.method} ${request.headers.get("x")} ${await request.text()}`),
+    "/url": request => new Response(new URL(request.url).search),
+    "/none": () => new Response(null, { status: 204 }),
+    "/missing": () => new Response(null, { status: 404 }),
+    "/chunks": () => new Response(stream("ab", "", "c")),
+    "/promised": () => new Response(stream("abc"), { headers: { "Content-Length": "3" } }),
+    "/broken": () => new Response(stream("abc"), { headers: { "Content-Length": "5" } }),
+    "/upstream": () => new Response("hello", { headers: { "Content-Length": "99", "Transfer-Encoding": "gzip" } }),
+    "/endless": () => new Response(endless()),
+    "/error": () => Response.error(),
+};
+const { promise: listening, resolve: listens } = Promise.withResolvers?.() ?? (() => {
+    const pair = {};
+    pair.promise = new Promise(resolve => pair.resolve = resolve);
+    return pair;
+})();
+serve({ port: 0, onListen: listens, handler: request => answers[new URL(request.url).pathname](request) });
+const { port } = await listening;
+
+/// Sends the pieces, one turn apart, and answers all that comes until the server closes, or the reply ends with `end`.
+const exchange = async (pieces, end) => {
+    const { resourceId } = JSON.parse(await ops.tcp_connect_async("127.0.0.1", `${port}`)), id = `${resourceId}`;
+    try {
+        for (const piece of pieces) {
+            await ops.tcp_write_async(id, piece);
+            await ops.internal_sleep(0);
+        }
+    } catch {}  // refused before it was whole
+    let reply = "";
+    while (end === undefined || !reply.endsWith(end)) {
+        const more = await ops.tcp_read_async(id, "65536").catch(() => "");
+        if (!more) break;
+        reply += more;
+    }
+    ops.tcp_close(id);
+    return reply;
+};
+const head = (status, ...lines) => `HTTP/1.1 ${status}\r\n${lines.map(line => `${line}\r\n`).join("")}\r\n`;
+const type = "Content-Type: text/plain;charset=UTF-8";
+const keep = "Connection: keep-alive", close = "Connection: close";
+const last = "GET / HTTP/1.1\r\nConnection: close\r\n\r\n", lastAnswer = `${head("200 OK", type, "Content-Length: 2", close)}hi`;
+
+for (const [request, answer] of [
+    [last, lastAnswer],
+    ["\r\nGET /url?a=1 HTTP/1.1\r\n\r\n", `${head("200 OK", type, "Content-Length: 4", keep)}?a=1`],
+    ["GET http://elsewhere/url?b HTTP/1.1\r\n\r\n", `${head("200 OK", type, "Content-Length: 2", keep)}?b`],
+    ["POST /echo HTTP/1.1\r\nX: y\r\nContent-Length: 5\r\n\r\nhello", `${head("200 OK", type, "Content-Length: 12", keep)}POST y hello`],
+    ["PUT /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n4;x\r\nabcd\r\n1\r\ne\r\n0\r\nT: u\r\n\r\n",
+        `${head("200 OK", type, "Content-Length: 14", keep)}PUT null abcde`],
+    ["GET /none HTTP/1.1\r\n\r\n", head("204 OK", keep)],
+    ["GET /missing HTTP/1.1\r\n\r\n", head("404 OK", "Content-Length: 0", keep)],
+    ["HEAD / HTTP/1.1\r\n\r\n", head("200 OK", type, "Content-Length: 2", keep)],
+    ["GET /chunks HTTP/1.1\r\n\r\n", `${head("200 OK", "Transfer-Encoding: chunked", keep)}2\r\nab\r\n1\r\nc\r\n0\r\n\r\n`],
+    ["GET /promised HTTP/1.1\r\n\r\n", `${head("200 OK", "Content-Length: 3", keep)}abc`],
+    ["GET /upstream HTTP/1.1\r\n\r\n", `${head("200 OK", type, "Content-Length: 5", keep)}hello`],
+    ["GET /chunks HTTP/1.0\r\n\r\n", `${head("200 OK", close)}abc`],
+    ["GET / HTTP/1.0\r\n\r\n", `${head("200 OK", type, "Content-Length: 2", close)}hi`],
+    ["GET / HTTP/1.0\r\nConnection: Keep-Alive\r\n\r\n", `${head("200 OK", type, "Content-Length: 2", keep)}hi`],
+    // Refused, or given up: the connection closes without an answer.
+    ["GET / HTTP/1.1\r\nContent-Length: 1\r\n\r\nx", ""],
+    ["POST / HTTP/1.1\r\nContent-Length: 1\r\nContent-Length: 2\r\n\r\nxy", ""],
+    ["POST / HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nabc\r\n0\r\n\r\n", ""],
+    ["TRACE / HTTP/1.1\r\n\r\n", ""],
+    ["GET /error HTTP/1.1\r\n\r\n", ""],
+]) {
+    const stays = answer.includes(keep);
+    const whole = stays ? answer + lastAnswer : answer;
+    assertEqual(await exchange([stays ? request + last : request]), whole, request);
+    if (!request.includes("\r\n\r\n0")) assertEqual(await exchange([...request, ...stays ? last : ""]), whole, `split ${request}`);
+}
+
+const expecting = await exchange(["POST /echo HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n"], "\r\n\r\n");
+assertEqual(expecting, "HTTP/1.1 100 Continue\r\n\r\n");
+const short = await exchange(["GET /broken HTTP/1.1\r\n\r\n"]);
+assertEqual(short, `${head("200 OK", "Content-Length: 5", keep)}abc`);
+
+// A body that nobody receives any more is told so.
+await exchange(["GET /endless HTTP/1.1\r\n\r\n"], "\0");
+await exchange(["HEAD /endless HTTP/1.1\r\n\r\n"], "\r\n\r\n");
+while (cancelled < 2) await ops.internal_sleep(5);
+ops.tcp_listener_close("0");  // so serve() ends

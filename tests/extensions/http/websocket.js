@@ -1,0 +1,84 @@
+// Both ends of WebSockets, in one program.
+import { serve, upgradeWebSocket } from "quillmere:http";
+import { assertEqual, assertThrows } from "../fixtures/check.js";
+
+let listens;
+const listening = new Promise(resolve => listens = resolve), served = [];
+serve({
+    port: 0,
+    onListen: listens,
+    handler(request) {
+        if (new URL(request.url).pathname === "/plain") return new Response("no socket");
+        const { socket, response } = upgradeWebSocket(request, { protocol: request.headers.has("sec-websocket-protocol") ? "chat" : "" });
+        socket.binaryType = "arraybuffer";
+        socket.onmessage = ({ data }) => data === "leave" ? socket.close(3001, "left") : socket.send(data);
+        socket.onclose = ({ code, reason, wasClean }) => served.push(`${code} ${reason} ${wasClean}`);
+        return response;
+    },
+});
+const { port } = await listening, address = `ws://127.0.0.1:${port}`;
+
+/// Sends all, and tells what happens until the socket is closed.
+const talk = (url, sent, protocols) => new Promise(resolve => {
+    const socket = new WebSocket(url, protocols), events = [];
+    let received = 0;
+    socket.binaryType = "arraybuffer";
+    socket.onopen = () => {
+        events.push(`open ${socket.protocol}`);
+        for (const data of sent) socket.send(data);
+        if (sent.length === 0) socket.close();
+    };
+    socket.onmessage = ({ data }) => {
+        events.push(typeof data === "string" ? `text ${data.length} ${data.slice(0, 5)}` : `bytes ${data.byteLength}`);
+        if (++received === sent.length) socket.close(4000, "bye");
+    };
+    socket.onerror = ({ message }) => events.push(`error ${message}`);
+    socket.onclose = ({ code, reason, wasClean }) => {
+        events.push(`close ${code} ${reason} ${wasClean}`);
+        resolve(events.join("; "));
+    };
+});
+
+const sizes = [0, 125, 126, 65535, 65536, 1000000];
+assertEqual(await talk(address, sizes.map(size => "x".repeat(size))),
+    `open ; ${sizes.map(size => `text ${size} ${"x".repeat(Math.min(size, 5))}`).join("; ")}; close 4000 bye true`);
+assertEqual(await talk(`${address}/a?b`, ["hé", new Uint8Array([1, 2, 3]).subarray(1), new Blob(["blob"]), 5], ["other", "chat"]),
+    "open chat; text 2 hé; bytes 2; bytes 4; text 1 5; close 4000 bye true");
+assertEqual(await talk(address, ["leave"]), "open ; close 3001 left true");
+assertEqual(await talk(address, []), "open ; close 1000  true");
+assertEqual(await talk(`${address}/plain`, []), "error WebSocket handshake rejected (HTTP 200); close 1006  false");
+assertEqual(served.join("; "), "4000 bye true; 4000 bye true; 3001 left true; 1005  true");
+
+assertThrows(() => new WebSocket("http://a/"), "SyntaxError: The URL's scheme must be either 'ws' or 'wss'. 'http:' is not allowed.");
+assertThrows(() => new WebSocket(address, "a b"), "SyntaxError: The subprotocol 'a b' is invalid.");
+const socket = new WebSocket(address);
+assertThrows(() => socket.send(""), "InvalidStateError: WebSocket is still in CONNECTING state.");
+assertThrows(() => socket.close(1001),
+    "InvalidAccessError: The close code must be either 1000, or between 3000 and 4999. 1001 is neither.");
+assertThrows(() => socket.close(3000, "x".repeat(124)), "SyntaxError: Close reason must not exceed 123 bytes.");
+socket.close();
+assertEqual(socket.readyState, WebSocket.CLOSED);
+
+/// Frames as they stand on the wire, against a server's socket.
+const speak = async (...frames) => {
+    const ops = __quillmere__, id = `${JSON.parse(await ops.tcp_connect_async("127.0.0.1", `${port}`)).resourceId}`;
+    const ask = "GET / HTTP/1.1\r\nUpgrade: WebSocket\r\nConnection: x, upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n";
+    await ops.tcp_write_async(id, ask);
+    let head = "";
+    while (!head.endsWith("\r\n\r\n")) head += await ops.tcp_read_async(id, "1");
+    assertEqual(head, "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+        + "Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n\r\n");
+    for (const byte of frames.join("").match(/../g)) await ops.tcp_write_async_hex(id, byte);
+    let reply = "";
+    for (let more; (more = await ops.tcp_read_async_hex(id, "1000"));) reply += more;
+    ops.tcp_close(id);
+    return reply;
+};
+const mask = "00000000", close = `8880${mask}`;
+const masked = "Client frames must be masked", tooLong = "The message is too long";
+const closing = (code, reason) => `88${(reason.length + 2).toString(16).padStart(2, "0")}${code.toString(16).padStart(4, "0")}`
+    + [...reason].map(letter => letter.charCodeAt().toString(16)).join("");
+assertEqual(await speak(`0181${mask}61`, `8981${mask}70`, `0081${mask}62`, `8081${mask}63`, close), "8a0170" + "8103616263" + "880203e8");
+assertEqual(await speak("8101" + "61"), closing(1002, masked));
+assertEqual(await speak(`82ff${"00".repeat(3)}01${"00".repeat(4)}${mask}`), closing(1009, tooLong));
+__quillmere__.tcp_listener_close("0");  // so serve() ends
