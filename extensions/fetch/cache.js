@@ -1,0 +1,126 @@
+// The HTTP cache of fetch (RFC 9111), in memory: answers to GET that say how long they are good for, or how to ask whether they
+// still are. Those that depend on headers of the request have an entry for each combination.
+
+import { copyList, getHeader, lowerName } from "quillmere:internal/fetch/headers";
+import { List, SafeMap } from "quillmere:internal/kit";
+
+const mostBytes = 64 * 1024 * 1024;
+
+/// By method and address. The longest untouched stands first.
+const store = new SafeMap();
+let storedBytes = 0;
+
+const first = (list, name) => List.from(list ?? []).find(pair => lowerName(pair[0]) === name)?.[1];
+const sizeOf = ({ response }) => 1000 + (response.body?.length ?? 0);
+
+const addressOf = url => `${url?.href ?? url}`.replace(/#.*$/s, "");
+export const __cacheKey = request => `${(request.method ?? "GET").toUpperCase()} ${addressOf(request.currentURL ?? request.url)}`;
+
+const readControl = list => {
+    const control = { maxAge: null, noStore: false, noCache: false, mustRevalidate: false };
+    for (const item of (getHeader(list, "cache-control") ?? "").toLowerCase().split(",")) {
+        const directive = item.trim();
+        if (directive === "no-store") control.noStore = true;
+        if (directive === "no-cache") control.noCache = true;
+        if (directive === "must-revalidate") control.mustRevalidate = true;
+        const seconds = directive.startsWith("max-age=") ? parseInt(directive.slice(8), 10) : -1;
+        if (seconds >= 0) control.maxAge = seconds;
+    }
+    return control;
+};
+const varyNames = list =>
+    List.from((first(list, "vary") ?? "").split(",")).map(name => name.trim().toLowerCase()).filter(name => name);
+const readTime = text => {
+    const time = text === undefined ? NaN : Date.parse(text);
+    return Number.isNaN(time) ? null : time;
+};
+
+/// What the headers of an answer say of its life.
+const readLife = list => {
+    const { maxAge, noCache, mustRevalidate } = readControl(list);
+    return {
+        maxAge, noCache, mustRevalidate, expires: readTime(first(list, "expires")), date: readTime(first(list, "date")),
+        etag: first(list, "etag") ?? null, lastModified: first(list, "last-modified") ?? null,
+    };
+};
+
+export const __cacheIsCacheable = (request, { status, headersList }) => {
+    if ((request.method ?? "GET").toUpperCase() !== "GET" || !/^(200|203|300|301|308|410)$/.test(status)) return false;
+    const { maxAge, noStore, noCache } = readControl(headersList);
+    if (noStore || varyNames(headersList).includes("*")) return false;
+    const has = name => first(headersList, name) !== undefined;
+    return maxAge !== null || noCache || has("expires") || has("etag") || has("last-modified");
+};
+
+/// What one user was told is no answer for another.
+const varyOf = (request, response) => {
+    const names = varyNames(response.headersList), { headersList } = request;
+    if (!names.includes("authorization")) names.push("authorization");
+    return [...names.map(name => [name, first(headersList, name) ?? ""])];
+};
+const matches = (entry, request) =>
+    List.from(entry.vary).every(([name, value]) => (first(request.headersList, name) ?? "") === value);
+
+export const __cacheGet = request => {
+    const key = __cacheKey(request), entries = store.get(key);
+    if (!entries) return null;
+    store.delete(key);
+    store.set(key, entries);
+    return entries.find(entry => matches(entry, request)) ?? null;
+};
+
+const forget = key => {
+    for (const entry of store.get(key) ?? new List()) storedBytes -= sizeOf(entry);
+    store.delete(key);
+};
+
+export const __cacheStore = (request, response) => {
+    if (!__cacheIsCacheable(request, response)) return;
+    const { status, statusText, headersList, body } = response, age = parseInt(first(headersList, "age"), 10);
+    const entry = {
+        response: { status, statusText, headersList: copyList(headersList), body: body instanceof Uint8Array ? body.slice() : null },
+        vary: varyOf(request, response), storedAt: Date.now(), age: Number.isNaN(age) ? null : age, ...readLife(headersList),
+    };
+    const key = __cacheKey(request), entries = store.get(key) ?? new List();
+    const place = entries.findIndex(each => matches(each, request));
+    if (place >= 0) storedBytes -= sizeOf(entries[place]);
+    entries[place < 0 ? entries.length : place] = entry;
+    storedBytes += sizeOf(entry);
+    store.delete(key);
+    store.set(key, entries);
+    while (storedBytes > mostBytes) forget(store.keys().next().value);
+};
+
+export const __cacheIsFresh = ({ noCache, maxAge, expires, date, age, storedAt }, now) => {
+    if (noCache) return false;
+    const seconds = (age ?? 0) + Math.max(0, now - storedAt) / 1000;
+    if (maxAge !== null) return seconds < maxAge;
+    return expires !== null && seconds < (expires - (date ?? storedAt)) / 1000;
+};
+
+export const __cacheIsRevalidatable = ({ etag, lastModified }) => etag !== null || lastModified !== null;
+export const __cacheBuildConditionalHeaders = ({ etag, lastModified }) => {
+    const headers = [];
+    if (etag !== null) headers[0] = ["If-None-Match", etag];
+    if (lastModified !== null) headers[headers.length] = ["If-Modified-Since", lastModified];
+    return headers.length ? headers : null;
+};
+
+/// The stored answer with what a 304 has told anew.
+export const __cacheUpdateOnNotModified = (entry, { headersList }) => {
+    const stored = entry.response.headersList;
+    for (const [name, value] of copyList(headersList)) {
+        const lowered = lowerName(name);
+        if (/^(content-length|transfer-encoding|connection)$/.test(lowered)) continue;
+        const place = List.from(stored).findIndex(pair => lowerName(pair[0]) === lowered);
+        stored[place < 0 ? stored.length : place] = [name, value];
+    }
+    Object.assign(entry, readLife(stored), { age: null, storedAt: Date.now() });
+    return entry.response;
+};
+
+export const __cacheInvalidate = address => forget(`GET ${addressOf(address)}`);
+export const __cacheClear = () => {
+    store.clear();
+    storedBytes = 0;
+};

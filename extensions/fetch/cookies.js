@@ -1,0 +1,103 @@
+// The cookies of a runtime (RFC 6265), in memory only. Those without a Domain go to subdomains, too.
+
+import { List, SafeMap } from "quillmere:internal/kit";
+
+const { URL } = globalThis;
+
+/// By domain, path and name.
+const jar = new SafeMap();
+const keyOf = ({ domain, path, name }) => `${domain}:${path}:${name}`;
+
+const isExpired = ({ maxAge, expires, creationTime }, now) =>
+    maxAge !== undefined ? now >= creationTime + maxAge * 1000 : expires !== undefined && now >= expires;
+
+const matchesDomain = (host, domain) => host === domain || host.endsWith(`.${domain}`);
+/// Whether a server may set cookies for a domain: not for all of "com", nor for what an address ends with.
+const maySetFor = (host, domain) =>
+    host === domain || matchesDomain(host, domain) && domain.includes(".") && !/^[\d.]+$|^\[/.test(host);
+const matchesPath = (path, prefix) =>
+    path === prefix || path.startsWith(prefix) && (prefix.endsWith("/") || path[prefix.length] === "/");
+
+const sameSites = { __proto__: null, strict: "Strict", lax: "Lax", none: "None" };
+
+/// The cookie of a Set-Cookie, whatever its age; undefined when it is none, or breaks the promise of its name.
+const parse = (text, address) => {
+    const url = new URL(address), pieces = List.from(text.split(";")), pair = pieces.shift(), equals = pair.indexOf("=");
+    if (equals < 0) return undefined;
+    const value = pair.slice(equals + 1).trim();
+    const cookie = {
+        name: pair.slice(0, equals).trim(), value: /^"[^]*"$/.test(value) ? value.slice(1, -1) : value,
+        domain: url.hostname, path: "/", expires: undefined, maxAge: undefined, secure: false, httpOnly: false,
+        sameSite: "Lax", partitioned: false, creationTime: Date.now(),
+    };
+    let namesDomain = false;
+    for (const piece of pieces) {
+        const place = piece.indexOf("="), name = (place < 0 ? piece : piece.slice(0, place)).trim().toLowerCase();
+        const given = place < 0 ? undefined : piece.slice(place + 1).trim();
+        if (given === undefined) {
+            if (name === "secure") cookie.secure = true;
+            if (name === "httponly") cookie.httpOnly = true;
+            if (name === "partitioned") cookie.partitioned = true;
+        } else if (name === "domain") {
+            namesDomain = true;
+            const domain = given.replace(/^\./, "");
+            if (maySetFor(url.hostname, domain)) cookie.domain = domain;
+        } else if (name === "path") {
+            cookie.path = given;
+        } else if (name === "expires") {
+            const time = Date.parse(given);
+            if (!Number.isNaN(time)) cookie.expires = time;
+        } else if (name === "max-age") {
+            const seconds = parseInt(given, 10);
+            if (!Number.isNaN(seconds)) cookie.maxAge = seconds;
+        } else if (name === "samesite") {
+            cookie.sameSite = sameSites[given.toLowerCase()] ?? cookie.sameSite;
+        }
+    }
+    const isSafe = url.protocol === "https:" && cookie.secure;
+    if (/^__(Secure|Host)-/.test(cookie.name) && !isSafe) return undefined;
+    return cookie.name.startsWith("__Host-") && (cookie.path !== "/" || namesDomain) ? undefined : cookie;
+};
+
+export const __parseSetCookie = (text, address) => {
+    const cookie = parse(text, address);
+    return !cookie || isExpired(cookie, Date.now()) ? null : cookie;
+};
+export const __storeCookie = cookie => { jar.set(keyOf(cookie), cookie); };
+export const __handleSetCookie = (text, address) => {
+    const cookie = parse(text, address);
+    if (!cookie) return false;
+    if (isExpired(cookie, Date.now())) {  // so servers take cookies back
+        jar.delete(keyOf(cookie));
+        return false;
+    }
+    __storeCookie(cookie);
+    return true;
+};
+
+export const __getCookiesForRequest = address => {
+    const { hostname, pathname, protocol } = new URL(address), now = Date.now(), found = new List();
+    for (const [key, cookie] of jar) {
+        if (isExpired(cookie, now)) jar.delete(key);
+        else if (matchesDomain(hostname, cookie.domain) && matchesPath(pathname, cookie.path)
+            && (!cookie.secure || protocol === "https:")) found.push(cookie);
+    }
+    return [...found.sort((a, b) => b.path.length - a.path.length || a.creationTime - b.creationTime)];
+};
+export const __generateCookieHeader = address => {
+    let text = null;
+    for (const { name, value } of List.from(__getCookiesForRequest(address))) {
+        text = `${text === null ? "" : `${text}; `}${name}=${value}`;
+    }
+    return text;
+};
+
+export const __getAllCookies = () => [...jar.values()];
+export const __clearAllCookies = () => jar.clear();
+export const __clearCookiesForDomain = domain => {
+    for (const [key, cookie] of jar) if (matchesDomain(domain, cookie.domain)) jar.delete(key);
+};
+export const __cleanupExpiredCookies = () => {
+    const now = Date.now();
+    for (const [key, cookie] of jar) if (isExpired(cookie, now)) jar.delete(key);
+};
