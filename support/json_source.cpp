@@ -103,9 +103,7 @@ public:
             });
     }
 
-    bool refuse_missing(std::string_view field) override {
-        return fail("missing field `" + std::string(field) + "`", at_);
-    }
+    bool reject(const std::string& reason) override { return fail(reason, at_); }
 
     bool at_end() { return peek(), at_ == text_.size() || fail("trailing characters", at_ + 1); }
 

@@ -27,8 +27,8 @@ public:
     /// Calls `read_field` in front of the value of each known field; skips others, refuses fields that come twice.
     virtual bool read_record(std::string_view description, std::span<const std::string_view> fields,
                              const std::function<bool(std::size_t field)>& read_field) = 0;
-    /// The record that was read last lacks a field that it needs. Only JSON has such records.
-    virtual bool refuse_missing(std::string_view) { return false; }
+    /// The value that was read last won't do, for this reason. Only JSON has such values.
+    virtual bool reject(const std::string&) { return false; }
 
 protected:
     ~RecordSource() = default;
@@ -37,6 +37,9 @@ protected:
 inline bool read_value(RecordSource& source, bool& value) { return source.read(value); }
 inline bool read_value(RecordSource& source, std::uint64_t& value) { return source.read(value); }
 inline bool read_value(RecordSource& source, std::string& value) { return source.read(value); }
+
+inline bool read_value(RecordSource& source, std::uint16_t& value);
+std::string missing_field(std::string_view name);
 
 template <class T>
 bool read_value(RecordSource& source, std::vector<T>& list) {
@@ -59,7 +62,7 @@ bool read_value(RecordSource& source, std::optional<T>& value) {
     return source.read_absent(absent) && (absent || read_value(source, value.emplace()));
 }
 
-/// A record whose type says `needs_all_fields` has no defaults.
+/// A record whose type says `needs_all_fields` has no defaults; one with a `needed_field` has none for that.
 template <class Record>
 requires requires { Record::description; }
 bool read_value(RecordSource& source, Record& record) {
@@ -77,7 +80,11 @@ bool read_value(RecordSource& source, Record& record) {
     });
     if constexpr (requires { Record::needs_all_fields; }) {
         const auto missing = static_cast<std::size_t>(std::ranges::find(seen, false) - seen.begin());
-        if (good && missing < names.size()) return source.refuse_missing(names[missing]);
+        if (good && missing < names.size()) return source.reject(missing_field(names[missing]));
+    }
+    if constexpr (requires { Record::needed_field; }) {
+        const auto needed = std::ranges::find(names, Record::needed_field) - names.begin();
+        if (good && !seen[static_cast<std::size_t>(needed)]) return source.reject(missing_field(Record::needed_field));
     }
     return good;
 }
@@ -90,11 +97,19 @@ inline std::string wrong_type(std::string_view found, std::string_view expected)
 inline std::string wrong_value(std::string_view found, std::string_view expected) {
     return "invalid value: " + std::string(found) + ", expected " + std::string(expected);
 }
+inline std::string missing_field(std::string_view name) { return "missing field `" + std::string(name) + "`"; }
 inline std::string duplicate_field(std::string_view name) { return "duplicate field `" + std::string(name) + "`"; }
 
 inline std::string found_flag(bool value) { return value ? "boolean `true`" : "boolean `false`"; }
 inline std::string found_integer(std::string_view digits) { return "integer `" + std::string(digits) + "`"; }
 std::string found_float(double value);           // in plain decimal: `1000.0`
 std::string found_text(std::string_view value);  // as a quoted literal
+
+inline bool read_value(RecordSource& source, std::uint16_t& value) {
+    std::uint64_t number = 0;
+    if (!source.read(number)) return false;
+    value = static_cast<std::uint16_t>(number);
+    return value == number || source.reject(wrong_value(found_integer(std::to_string(number)), "u16"));
+}
 
 }

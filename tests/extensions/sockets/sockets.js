@@ -1,0 +1,96 @@
+// quillmere:sockets, both ends in one program. TLS has tests of its own.
+import { Conn, connect, connectConnection, errors, listen, Socket, SocketError, startTls } from "quillmere:sockets";
+import { assertEqual, assertRejects, assertThrows, collect } from "../fixtures/check.js";
+
+const text = chunks => new TextDecoder().decode(Uint8Array.from(chunks.flatMap(chunk => [...chunk])));
+const listener = listen({ hostname: "127.0.0.1", port: 0 }), { port } = listener.addr, hostname = "127.0.0.1";
+const accepted = listener[Symbol.asyncIterator]();
+const nextConn = async () => (await accepted.next()).value;
+
+// --- Conn
+const near = await connectConnection({ port }), far = await nextConn();
+assertEqual(JSON.stringify(near.localAddr), JSON.stringify(far.remoteAddr));
+assertEqual(near.remoteAddr.port, port);
+const bytes = new Uint8Array([0, 104, 195, 169, 0]);
+assertEqual(await near.write(bytes.subarray(1, 4)), 3);
+assertEqual(await near.write(new Uint8Array(0)), 0);
+const buffer = new Uint8Array(10);
+assertEqual(await far.read(buffer), 3);
+assertEqual(text([buffer.subarray(0, 3)]), "hé");
+assertEqual(await far.read(new Uint8Array(0)), 0);
+near.setNoDelay();
+await assertRejects(near.handshake(), "TypeError: Not a TLS connection");
+await near.closeWrite();
+assertEqual(await far.read(buffer), null);
+await far.write(new Uint8Array([1]));
+assertEqual(await near.read(buffer), 1);
+const waiting = near.read(buffer);
+near.close();
+near.close();
+assertEqual(await waiting, null);
+assertEqual(await near.read(buffer), null);
+await near.write(bytes).catch(error => assertEqual(error instanceof errors.BadResource, true));
+far.close();
+
+// --- connect()
+const socket = connect(`${hostname}:${port}`), peer = await nextConn();
+const { remoteAddress, alpn } = await socket.opened;
+assertEqual(`${remoteAddress} ${alpn}`, `${hostname}:${port} null`);
+const writer = socket.writable.getWriter();
+await writer.write("hé");
+await writer.write(new DataView(new Uint8Array([1, 33, 2]).buffer, 1, 1));
+await assertRejects(writer.write(5), "SocketError: SocketError: Socket writable chunks must be a BufferSource or a string");
+assertEqual(await peer.read(buffer) + await peer.read(buffer), 4);
+const toPeer = peer.writable.getWriter();
+await toPeer.write(new Uint8Array([104, 105]));
+await toPeer.close();
+assertEqual(text(await collect(socket.readable)), "hi");
+assertEqual(await socket.closed, undefined);
+
+// A half-open one lives until both directions have ended, in whichever order.
+for (const readingFirst of [true, false]) {
+    const half = connect({ hostname, port }, { allowHalfOpen: true }), other = await nextConn();
+    let closed = false;
+    half.closed.then(() => closed = true);
+    const ends = [() => half.readable.cancel(), () => half.writable.close()];
+    if (!readingFirst) ends.reverse();
+    await ends[0]();
+    assertEqual(closed, false);
+    await ends[1]();
+    await half.closed;
+    assertEqual(await other.read(buffer), null);
+    other.close();
+}
+
+const early = connect({ hostname, port });
+const left = early.close();
+await assertRejects(early.opened, "SocketError: SocketError: socket was closed before it opened");
+assertEqual(await left, undefined);
+(await nextConn()).close();
+
+// --- What is refused
+listener.close();
+assertEqual((await accepted.next()).done, true);
+await assertRejects(listener.accept(), "BadResource: Listener has been closed");
+const refused = `Connection refused (os error 111), connect '127.0.0.1:${port}'`;
+await assertRejects(connectConnection({ port }), `ConnectionRefused: ${refused}`);
+await assertRejects(connect({ hostname, port }).closed, `SocketError: SocketError: ${refused}`);
+await assertRejects(connectConnection({ port, transport: "udp" }), "TypeError: Unsupported transport: udp");
+await assertRejects(connectConnection({ path: "x", transport: "unix" }), "NotSupported: transport 'unix' isn't supported");
+for (const [call, wanted] of [
+    [() => listen({ port: 65536 }), "TypeError: Invalid port: 65536"],
+    [() => new Conn(), "TypeError: Conn cannot be constructed; use connectConnection or listen"],
+    [() => new Socket(), "TypeError: Illegal constructor; use connect()"],
+    [() => connect("nowhere"), 'SocketError: SocketError: invalid address "nowhere", expected "host:port"'],
+    [() => connect("a:99999"), "SocketError: SocketError: invalid port 99999"],
+    [() => connect({ hostname: "" }), "SocketError: SocketError: hostname is required"],
+    [() => connect("a:1", { sni: "b" }), 'SocketError: SocketError: sni and alpn need secureTransport "on" or "starttls"'],
+    [() => connect("a:1", { secureTransport: "tls" }), 'SocketError: SocketError: invalid secureTransport "tls"'],
+    [() => __quillmere__.socket_connect('{"transport":"tcp","port":70000}'),
+        "TypeError: Invalid connect options: invalid value: integer `70000`, expected u16 at line 1 column 31"],
+    [() => __quillmere__.socket_listen("{}"),
+        "TypeError: Invalid listen options: missing field `transport` at line 1 column 2"],
+    [() => __quillmere__.socket_write(0, "text"), "TypeError: socket_write expects a Uint8Array"],
+]) assertThrows(call, wanted);
+await assertRejects(__quillmere__.socket_read(99), "BadResource: socket is closed");
+assertEqual(new SocketError("x") instanceof TypeError && typeof startTls, "function");
