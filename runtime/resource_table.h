@@ -23,6 +23,16 @@ public:
         resources_.emplace(next_id_, std::move(resource));
         return next_id_++;
     }
+    /// A number for a resource that comes later, with put().
+    std::uint32_t reserve() {
+        const std::lock_guard guard(lock_);
+        while (resources_.contains(next_id_)) ++next_id_;
+        return next_id_++;
+    }
+    void put(std::uint32_t id, Resource resource) {
+        const std::lock_guard guard(lock_);
+        resources_.insert_or_assign(id, std::move(resource));
+    }
     /// A copy; shared resources are shared pointers.
     std::optional<Resource> get(std::uint32_t id) const {
         const std::lock_guard guard(lock_);
@@ -37,6 +47,14 @@ public:
         const std::lock_guard guard(lock_);
         auto node = resources_.extract(id);
         return node ? std::optional<Resource>(std::move(node.mapped())) : std::nullopt;
+    }
+    void remove_if(auto&& is_over) {
+        const std::lock_guard guard(lock_);
+        std::erase_if(resources_, [&](const auto& row) { return is_over(row.second); });
+    }
+    std::size_t size() const {
+        const std::lock_guard guard(lock_);
+        return resources_.size();
     }
 
 private:

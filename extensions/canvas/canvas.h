@@ -1,0 +1,180 @@
+#pragma once
+
+// What lies behind the 2D canvas of scripts: its pixels, the state that drawing follows, and the images, paths,
+// gradients and patterns that scripts know by number.
+//
+// The pixels of canvases and images lie in blocks of array buffers. A script's object keeps the buffer, the table's row
+// the block: so the collector knows what hangs on the object, and a block that only the row still owns belongs to
+// nobody. Such rows go when further pictures come. What scripts make with nothing but `__quillmere__` stays until it is
+// disposed of: there the row owns its block twice.
+
+#include <cairo.h>
+
+#include <array>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine/objects/buffer.h"
+#include "extensions/canvas/css.h"
+#include "extensions/canvas/path.h"
+#include "runtime/op.h"
+#include "runtime/resource_table.h"
+
+namespace quillmere::canvas {
+
+/// The longest side of a canvas. Images may have other shapes, but not more pixels.
+constexpr std::uint32_t longest_side = 8192;
+constexpr std::uint64_t most_pixels = std::uint64_t{longest_side} * longest_side;
+
+// --- Cairo's objects
+
+struct Release {
+    void operator()(cairo_t* cr) const { cairo_destroy(cr); }
+    void operator()(cairo_surface_t* surface) const { cairo_surface_destroy(surface); }
+    void operator()(cairo_pattern_t* pattern) const { cairo_pattern_destroy(pattern); }
+};
+using Context = std::unique_ptr<cairo_t, Release>;
+using Surface = std::unique_ptr<cairo_surface_t, Release>;
+using Source = std::unique_ptr<cairo_pattern_t, Release>;
+
+// --- Paints
+
+/// Pixels, top row first, without gaps between the rows.
+struct Image {
+    std::uint32_t width = 0, height = 0;
+    quor::BlockPointer pixels;      // RGBA, not premultiplied
+    quor::BlockPointer pin;         // owns the same for images that scripts know by id alone
+    mutable Surface premultiplied;  // the same as Cairo has it, once the image was drawn
+};
+
+struct Stop {
+    Color color;
+    float offset;
+};
+
+/// A gradient or a pattern. States share what they paint with, so it changes no more once it is used.
+struct Shading {
+    enum class Kind : std::uint8_t { Linear, Radial, Conic, Pattern };
+    enum class Repetition : std::uint8_t { Both, Horizontal, Vertical, None };
+
+    Kind kind;
+    std::uint32_t id = 0;
+    // Gradients run from one circle to another one, or around `from` behind the angle `start`.
+    Point from{}, to{};
+    double from_radius = 0, to_radius = 0, start = 0;
+    std::vector<Stop> stops;
+    // Patterns
+    std::uint32_t image_id = 0;
+    Repetition repetition = Repetition::Both;
+    std::shared_ptr<const Image> image;  // set when it becomes a state's paint
+};
+
+/// What shapes are painted with: the gradient or pattern if there is one, else the colour.
+struct Paint {
+    Color color{};
+    std::shared_ptr<const Shading> shading;
+};
+
+// --- The state of a context
+
+enum class LineCap : std::uint8_t { Butt, Round, Square };
+enum class LineJoin : std::uint8_t { Bevel, Round, Miter };
+enum class TextAlign : std::uint8_t { Start, End, Left, Right, Center };
+enum class TextBaseline : std::uint8_t { Top, Hanging, Middle, Alphabetic, Ideographic, Bottom };
+enum class Direction : std::uint8_t { LeftToRight, RightToLeft, Inherit };
+enum class FontKerning : std::uint8_t { Auto, Normal, None };
+enum class FontStretch : std::uint8_t { UltraCondensed, Normal = 4, UltraExpanded = 8 };
+enum class FontVariantCaps : std::uint8_t { Normal };
+enum class TextRendering : std::uint8_t { Auto };
+enum class Mode : std::uint8_t {
+#define MODE(name, text, cairo) name,
+#include "extensions/canvas/modes.def"
+};
+
+struct State {
+#define SETTING(type, name, initial, rule) type name = initial;
+#include "extensions/canvas/settings.def"
+    std::vector<double> line_dash;
+    double line_dash_offset = 0;
+    Paint fill_style, stroke_style;
+    Transform transform;
+};
+
+// --- What scripts know by number
+
+struct Canvas {
+    std::uint32_t width, height;
+    quor::BlockPointer pixels;  // of `surface`: BGRA, premultiplied
+    quor::BlockPointer pin;     // see Image
+    Surface surface;
+    Context cairo;  // has the clip; its matrix is the identity whenever nobody draws
+    Path path;
+    State state;
+    std::vector<State> saved;
+};
+
+/// A table whose rows go when nobody but them owns their pixels any more.
+template <class Row>
+class PixelTable : public ResourceTable<Row> {
+public:
+    std::uint32_t add(Row row) {
+        drop_lost_rows(size_of(row));
+        return ResourceTable<Row>::add(std::move(row));
+    }
+    void put(std::uint32_t id, Row row) {
+        drop_lost_rows(size_of(row));
+        ResourceTable<Row>::put(id, std::move(row));
+    }
+
+private:
+    /// Looking for them takes a moment for each row, so it waits for as many new ones, or for much memory.
+    void drop_lost_rows(std::uint64_t new_bytes) {
+        ++rows_since_, bytes_since_ += new_bytes;
+        if (bytes_since_ < 16'000'000 && rows_since_ * 2 < this->size()) return;
+        this->remove_if([](const Row& row) { return owners_of(row) == 1; });
+        rows_since_ = bytes_since_ = 0;
+    }
+    static const quor::BlockPointer& block_of(const Canvas& canvas) { return canvas.pixels; }
+    static const quor::BlockPointer& block_of(const std::shared_ptr<Image>& image) { return image->pixels; }
+    static std::uint32_t owners_of(const Row& row) { return block_of(row) ? block_of(row)->owners.load() : 0; }
+    static std::uint64_t size_of(const Row& row) { return block_of(row) ? block_of(row)->length.load() : 0; }
+
+    std::uint64_t rows_since_ = 0, bytes_since_ = 0;
+};
+
+/// All that scripts of a runtime know by number, each kind counting from 0.
+struct CanvasStore {
+    PixelTable<Canvas> canvases;
+    PixelTable<std::shared_ptr<Image>> images;  // of ImageBitmap and ImageData
+    ResourceTable<Path> paths;
+    ResourceTable<std::shared_ptr<Shading>> shadings;
+};
+
+/// A text that has a UTF-8 form: none when the string holds a lone surrogate.
+struct UnicodeText : std::optional<std::string> {};
+ThrowOr<UnicodeText> convert_unicode_text(Agent& agent, Value value, Gc gc);
+
+}
+
+namespace quillmere {
+
+/// What an id names, or null.
+template <>
+struct Parameter<canvas::Canvas*> : Parameter<U32> {
+    canvas::Canvas* get(Agent& agent, Arguments, std::uint32_t) {
+        return storage<canvas::CanvasStore>(agent).canvases.get_mut(value);
+    }
+};
+template <>
+struct Parameter<canvas::Image*> : Parameter<U32> {
+    canvas::Image* get(Agent& agent, Arguments, std::uint32_t) {
+        const auto* const image = storage<canvas::CanvasStore>(agent).images.get_mut(value);
+        return image ? image->get() : nullptr;
+    }
+};
+template <>
+struct Parameter<canvas::UnicodeText> : ConvertedParameter<canvas::UnicodeText, canvas::convert_unicode_text> {};
+
+}

@@ -1,0 +1,67 @@
+// OffscreenCanvas: a picture to draw on. Once it is disposed of, nothing can be done with it or its contexts.
+
+import { apply } from "quillmere:internal/kit";
+import { CanvasRenderingContext2D } from "quillmere:internal/canvas/context";
+
+const ops = __quillmere__;
+const { createCanvas } = import.meta.native;
+const { get, set } = import.meta.native.builtin("reflect");
+
+/// What a canvas shares with its contexts.
+class CanvasResourceState { disposed = false; }
+
+function check(state) {
+    if (!state.disposed) return;
+    const error = new Error("The OffscreenCanvas has been disposed");
+    error.name = "InvalidStateError";
+    throw error;
+}
+
+/// A context that refuses everything once its canvas is gone. Its private fields are reached through the target.
+const guard = (context, state) => new Proxy(context, {
+    get(target, property) {
+        check(state);
+        const value = get(target, property, target);
+        if (typeof value !== "function") return value;
+        return (...parameters) => {
+            check(state);
+            return apply(value, target, parameters);
+        };
+    },
+    set(target, property, value) {
+        check(state);
+        return set(target, property, value, target);
+    },
+});
+
+export class OffscreenCanvas {
+    #rid;
+    #pixels;  // the canvas lives as long as somebody has them
+    #state = new CanvasResourceState();
+
+    constructor(width, height) {
+        const [rid, pixels] = createCanvas(width, height);
+        this.#rid = rid;
+        this.#pixels = pixels;
+    }
+
+    get rid() {
+        check(this.#state);
+        return this.#rid;
+    }
+    dispose() {
+        if (this.#state.disposed) return;
+        ops.internal_canvas_dispose(this.#rid);
+        this.#state.disposed = true;
+        this.#rid = -1;
+        this.#pixels = undefined;
+    }
+    getWidth() { return ops.internal_canvas_get_width(this.rid); }
+    getHeight() { return ops.internal_canvas_get_height(this.rid); }
+    getContext(type) {
+        check(this.#state);
+        return type === "2d" ? guard(new CanvasRenderingContext2D(this.#rid, this.#pixels), this.#state) : null;
+    }
+
+    render() { return ops.internal_canvas_render(this.rid); }
+}

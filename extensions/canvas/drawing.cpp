@@ -1,0 +1,376 @@
+#include "extensions/canvas/drawing.h"
+
+#include <algorithm>
+#include <cstring>
+#include <new>
+#include <numeric>
+#include <span>
+#include <tuple>
+
+#include "extensions/canvas/pixels.h"
+#include "extensions/canvas/shading.h"
+
+namespace quillmere::canvas {
+
+namespace {
+
+constexpr cairo_operator_t operators[] = {
+#define MODE(name, text, cairo) CAIRO_OPERATOR_##cairo,
+#include "extensions/canvas/modes.def"
+};
+
+/// Whether a mode also changes what lies outside of a shape, as far as the clip lets it.
+bool reaches_beyond(Mode mode) {
+    return mode == Mode::SourceIn || mode == Mode::SourceOut || mode == Mode::DestinationIn ||
+           mode == Mode::DestinationAtop;
+}
+
+cairo_matrix_t to_cairo(const Transform& t) { return {t.a, t.b, t.c, t.d, t.e, t.f}; }
+
+void set_color(cairo_t* cr, Color color, float alpha) {
+    const auto held = [](float channel) { return channel > 0 ? std::min(channel, 1.f) : 0; };  // NaN is 0
+    cairo_set_source_rgba(cr, held(color.r), held(color.g), held(color.b), held(color.a) * alpha);
+}
+
+/// A context that has seen an error would do nothing ever after. What else makes errors is kept from Cairo.
+void check(cairo_t* cr) {
+    if (cairo_status(cr) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+}
+
+void clear_within_clip(cairo_t* cr) {
+    cairo_set_operator(cr, CAIRO_OPERATOR_CLEAR);
+    cairo_paint(cr);
+}
+
+/// Readies the canvas for the state's mode. Null when nothing can be seen through the transform.
+cairo_t* begin(Canvas& canvas) {
+    cairo_t* const cr = canvas.cairo.get();
+    const State& state = canvas.state;
+    if (!state.transform.is_invertible()) return nullptr;
+    if (state.global_composite_operation == Mode::Copy) clear_within_clip(cr);
+    cairo_set_operator(cr, operators[static_cast<int>(state.global_composite_operation)]);
+    return cr;
+}
+
+void trace_rect(cairo_t* cr, const Transform& transform, Point corner, Point size) {
+    const Point from = transform(corner), to = transform(corner + size);
+    const auto is_near = [](double x) { return std::abs(x) < longest_side; };
+    if (transform.is_upright() && is_near(from.x) && is_near(from.y) && is_near(to.x) && is_near(to.y)) {
+        cairo_new_path(cr);
+        cairo_rectangle(cr, from.x, from.y, to.x - from.x, to.y - from.y);
+        return;
+    }
+    Path path;
+    path.rect(corner, size);
+    path.trace(cr, transform);
+}
+
+/// Sets how lines are drawn. False when none are: a dash list of zeros has nothing to show.
+bool set_pen(cairo_t* cr, const State& state) {
+    std::span<const double> dash = state.line_dash;
+    const double period = std::accumulate(dash.begin(), dash.end(), 0.);
+    if (!(state.line_width > 0) || !std::isfinite(period + state.line_dash_offset) ||
+        std::ranges::any_of(dash, [](double length) { return length < 0; }) || (!dash.empty() && period == 0))
+        return false;
+    // How many pixels a unit is long, at most and at least. A pen wider than all canvases covers no more pixels, but
+    // Cairo would give it millions of corners; and dashes too short to be told apart it would draw for ever.
+    const Transform& pen = state.transform;
+    const double most = std::hypot(std::hypot(pen.a, pen.b), std::hypot(pen.c, pen.d));
+    const double least = std::abs(pen.determinant()) / most;
+    if (period * least < 0.25) dash = {};
+    constexpr cairo_line_cap_t caps[] = {CAIRO_LINE_CAP_BUTT, CAIRO_LINE_CAP_ROUND, CAIRO_LINE_CAP_SQUARE};
+    constexpr cairo_line_join_t joins[] = {CAIRO_LINE_JOIN_BEVEL, CAIRO_LINE_JOIN_ROUND, CAIRO_LINE_JOIN_MITER};
+    cairo_set_line_width(cr, std::min(state.line_width, 65536 / most));
+    cairo_set_line_cap(cr, caps[static_cast<int>(state.line_cap)]);
+    cairo_set_line_join(cr, joins[static_cast<int>(state.line_join)]);
+    cairo_set_miter_limit(cr, state.miter_limit);
+    cairo_set_dash(cr, dash.data(), static_cast<int>(dash.size()), state.line_dash_offset);
+    return true;
+}
+
+/// Calls `use` with Cairo's matrix set to the transform.
+void with_matrix(cairo_t* cr, const Transform& transform, auto&& use) {
+    const cairo_matrix_t matrix = to_cairo(transform);
+    cairo_set_matrix(cr, &matrix);
+    use();
+    cairo_identity_matrix(cr);
+}
+
+/// The pixels that Cairo's path touches when it is filled, or stroked through a transform, as far as the clip goes.
+Area touched(cairo_t* cr, const Transform* pen) {
+    double left, top, right, bottom, clip_left, clip_top, clip_right, clip_bottom;
+    cairo_clip_extents(cr, &clip_left, &clip_top, &clip_right, &clip_bottom);
+    if (pen) {
+        with_matrix(cr, *pen, [&] { cairo_stroke_extents(cr, &left, &top, &right, &bottom); });
+        const Point corners[] = {(*pen)({left, top}), (*pen)({right, top}), (*pen)({left, bottom}),
+                                 (*pen)({right, bottom})};
+        std::tie(left, right) = std::minmax({corners[0].x, corners[1].x, corners[2].x, corners[3].x});
+        std::tie(top, bottom) = std::minmax({corners[0].y, corners[1].y, corners[2].y, corners[3].y});
+    } else {
+        cairo_fill_extents(cr, &left, &top, &right, &bottom);
+    }
+    const int x = static_cast<int>(std::floor(std::max(left, clip_left)));
+    const int y = static_cast<int>(std::floor(std::max(top, clip_top)));
+    return {x, y, std::max(static_cast<int>(std::ceil(std::min(right, clip_right))) - x, 0),
+            std::max(static_cast<int>(std::ceil(std::min(bottom, clip_bottom))) - y, 0)};
+}
+
+/// Makes a source of what `paint` draws on an area: for what Cairo can't do in one step. Cairo's path is lost.
+void set_painted_source(cairo_t* cr, const Area& area, auto&& paint) {
+    cairo_save(cr);
+    cairo_new_path(cr);
+    cairo_rectangle(cr, area.x, area.y, area.width, area.height);
+    cairo_clip(cr);
+    cairo_push_group(cr);
+    cairo_set_operator(cr, CAIRO_OPERATOR_OVER);
+    paint();
+    const Source painted(cairo_pop_group(cr));
+    cairo_restore(cr);
+    cairo_set_source(cr, painted.get());
+}
+
+/// The image as Cairo has it; null when it has no pixels.
+cairo_surface_t* premultiplied(const Image& image) {
+    if (!image.pixels || image.width == 0 || image.height == 0) return nullptr;
+    if (!image.premultiplied) {
+        Surface surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, static_cast<int>(image.width),
+                                                   static_cast<int>(image.height)));
+        if (cairo_surface_status(surface.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+        // Cairo's rows have no gaps either: pixels are as wide as its alignment.
+        premultiply(image.pixels->data(), reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(surface.get())),
+                    std::size_t{image.width} * image.height);
+        cairo_surface_mark_dirty(surface.get());
+        image.premultiplied = std::move(surface);
+    }
+    return image.premultiplied.get();
+}
+
+/// The source that paints an image through a transform from pixels of the canvas to its own.
+Source image_source(cairo_surface_t* surface, const Transform& to_image, cairo_extend_t extend) {
+    Source source(cairo_pattern_create_for_surface(surface));
+    const cairo_matrix_t matrix = to_cairo(to_image);
+    cairo_pattern_set_matrix(source.get(), &matrix);
+    cairo_pattern_set_extend(source.get(), extend);
+    return source;
+}
+
+void set_pattern_source(cairo_t* cr, const Shading& pattern, const State& state, const Area& area) {
+    using enum Shading::Repetition;
+    cairo_surface_t* const surface = pattern.image ? premultiplied(*pattern.image) : nullptr;
+    if (!surface) return cairo_set_source_rgba(cr, 0, 0, 0, 0);
+    const Transform to_user = state.transform.inverse();
+    const Source source =
+        image_source(surface, to_user, pattern.repetition == None ? CAIRO_EXTEND_NONE : CAIRO_EXTEND_REPEAT);
+    const bool is_band = pattern.repetition == Horizontal || pattern.repetition == Vertical;
+    if (!is_band && state.global_alpha == 1) return cairo_set_source(cr, source.get());
+    set_painted_source(cr, area, [&] {
+        if (is_band) {
+            // The row or column of images, as long as the area is wide through the transform.
+            const Point middle = to_user({area.x + area.width / 2., area.y + area.height / 2.});
+            const double reach = std::hypot(area.width, area.height) *
+                                 std::max(std::hypot(to_user.a, to_user.b), std::hypot(to_user.c, to_user.d));
+            const double width = pattern.image->width, height = pattern.image->height;
+            pattern.repetition == Horizontal
+                ? trace_rect(cr, state.transform, {middle.x - reach, 0}, {2 * reach, height})
+                : trace_rect(cr, state.transform, {0, middle.y - reach}, {width, 2 * reach});
+            cairo_clip(cr);
+        }
+        cairo_set_source(cr, source.get());
+        cairo_paint_with_alpha(cr, state.global_alpha);
+    });
+}
+
+/// Paints what `trace(cr, transform)` makes Cairo's path, under its shadow if there is one.
+void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, auto&& trace) {
+    const State& state = canvas.state;
+    cairo_t* const cr = begin(canvas);
+    if (!cr || (is_stroke && !set_pen(cr, state))) return;
+    const auto show = [&] { is_stroke ? with_matrix(cr, state.transform, [&] { cairo_stroke(cr); }) : cairo_fill(cr); };
+    const bool is_moved = state.shadow_offset_x != 0 || state.shadow_offset_y != 0;
+    if ((state.shadow_blur > 0 || is_moved) && state.shadow_color.a > 0) {
+        Transform moved = state.transform;
+        moved.e += state.shadow_offset_x, moved.f += state.shadow_offset_y;
+        trace(cr, moved);
+        set_color(cr, state.shadow_color, state.global_alpha);
+        show();
+    }
+    trace(cr, state.transform);
+    if (!paint.shading) {
+        set_color(cr, paint.color, state.global_alpha);
+    } else {
+        const Area area = touched(cr, is_stroke ? &state.transform : nullptr);
+        if (paint.shading->kind == Shading::Kind::Pattern) {
+            set_pattern_source(cr, *paint.shading, state, area);
+            trace(cr, state.transform);
+        } else {
+            const Surface picture = gradient_picture(*paint.shading, state.transform, state.global_alpha, area);
+            cairo_set_source_surface(cr, picture.get(), area.x, area.y);
+            cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_NEAREST);
+        }
+    }
+    show();
+    check(cr);
+}
+
+}
+
+// --- The canvas
+
+Canvas make_canvas(quor::BlockPointer pixels, std::uint32_t width, std::uint32_t height) {
+    Canvas canvas{.width = width, .height = height, .pixels = std::move(pixels)};
+    std::memset(canvas.pixels->data(), 0xFF, canvas.pixels->length);
+    canvas.surface.reset(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(canvas.pixels->data()),
+                                                             CAIRO_FORMAT_ARGB32, static_cast<int>(width),
+                                                             static_cast<int>(height), static_cast<int>(4 * width)));
+    canvas.cairo.reset(cairo_create(canvas.surface.get()));
+    check(canvas.cairo.get());
+    return canvas;
+}
+
+void clear(Canvas& canvas) {
+    // A new context, since a clip can't be taken back from the saved states.
+    canvas.cairo.reset(cairo_create(canvas.surface.get()));
+    for (std::size_t i = 0; i < canvas.saved.size(); ++i) cairo_save(canvas.cairo.get());
+    check(canvas.cairo.get());
+    std::memset(canvas.pixels->data(), 0, canvas.pixels->length);
+}
+
+void save(Canvas& canvas) {
+    canvas.saved.push_back(canvas.state);
+    cairo_save(canvas.cairo.get());
+}
+
+void restore(Canvas& canvas) {
+    if (canvas.saved.empty()) return;
+    canvas.state = std::move(canvas.saved.back());
+    canvas.saved.pop_back();
+    cairo_restore(canvas.cairo.get());
+}
+
+void clip(Canvas& canvas, const Path& path, bool even_odd) {
+    if (!path.has_area()) return;
+    cairo_t* const cr = canvas.cairo.get();
+    if (canvas.state.transform.is_invertible()) {
+        path.trace(cr, canvas.state.transform);
+    } else {
+        cairo_new_path(cr);  // nothing is inside
+    }
+    cairo_set_fill_rule(cr, even_odd ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
+    cairo_clip(cr);
+    cairo_set_fill_rule(cr, CAIRO_FILL_RULE_WINDING);
+    check(cr);
+}
+
+void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint32_t width, std::uint32_t height,
+                 std::byte* pixels) {
+    const auto* const own = reinterpret_cast<const std::uint32_t*>(canvas.pixels->data());
+    const std::int64_t left = std::clamp<std::int64_t>(-x, 0, width);  // columns outside, to the left and in all
+    const std::int64_t right = std::clamp<std::int64_t>(canvas.width - x, left, width);
+    for (std::uint32_t row = 0; row < height; ++row, pixels += std::size_t{4} * width) {
+        const std::int64_t own_row = y + row;
+        if (own_row < 0 || own_row >= canvas.height || left == right) {
+            std::memset(pixels, 0, std::size_t{4} * width);
+            continue;
+        }
+        std::memset(pixels, 0, 4 * left);
+        unpremultiply(own + own_row * canvas.width + x + left, pixels + 4 * left, right - left);
+        std::memset(pixels + 4 * right, 0, 4 * (width - right));
+    }
+}
+
+// --- Shapes
+
+void fill(Canvas& canvas, const Path& path, bool even_odd) {
+    cairo_t* const cr = canvas.cairo.get();
+    cairo_set_fill_rule(cr, even_odd ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
+    paint_shape(canvas, canvas.state.fill_style, false,
+                [&](cairo_t* cr, const Transform& transform) { path.trace(cr, transform); });
+    cairo_set_fill_rule(cr, CAIRO_FILL_RULE_WINDING);
+}
+
+void stroke(Canvas& canvas, const Path& path) {
+    paint_shape(canvas, canvas.state.stroke_style, true,
+                [&](cairo_t* cr, const Transform& transform) { path.trace(cr, transform); });
+}
+
+void fill_rect(Canvas& canvas, Point corner, Point size) {
+    paint_shape(canvas, canvas.state.fill_style, false,
+                [&](cairo_t* cr, const Transform& transform) { trace_rect(cr, transform, corner, size); });
+}
+
+void clear_rect(Canvas& canvas, Point corner, Point size) {
+    if (!canvas.state.transform.is_invertible()) return;
+    cairo_t* const cr = canvas.cairo.get();
+    trace_rect(cr, canvas.state.transform, corner, size);
+    cairo_set_operator(cr, CAIRO_OPERATOR_CLEAR);
+    cairo_fill(cr);
+    check(cr);
+}
+
+void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show) {
+    cairo_t* const cr = begin(canvas);
+    if (!cr) return;
+    set_color(cr, color, canvas.state.global_alpha);
+    cairo_new_path(cr);
+    show(cr);
+    cairo_identity_matrix(cr);
+    check(cr);
+}
+
+// --- Images
+
+void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size, Point to, Point to_size) {
+    cairo_surface_t* const surface = premultiplied(image);
+    const double sum = from.x + from.y + from_size.x + from_size.y + to.x + to.y + to_size.x + to_size.y;
+    if (!surface || !std::isfinite(sum) || from_size.x * from_size.y * to_size.x * to_size.y == 0) return;
+    cairo_t* const cr = begin(canvas);
+    if (!cr) return;
+    const State& state = canvas.state;
+    const double alpha = state.global_alpha;
+    const Point scale{from_size.x / to_size.x, from_size.y / to_size.y};
+    const Transform to_image =
+        Transform{scale.x, 0, 0, scale.y, from.x - to.x * scale.x, from.y - to.y * scale.y} * state.transform.inverse();
+    if (!to_image.is_invertible()) return;
+    const bool is_whole = from == Point{} && from_size == Point{double(image.width), double(image.height)};
+    const bool is_bounded = !reaches_beyond(state.global_composite_operation);
+    if (is_whole && is_bounded && !state.transform.is_upright()) {
+        // The source's own edges are as smooth as a rectangle's around it, and take less than half the time.
+        cairo_set_source(cr, image_source(surface, to_image, CAIRO_EXTEND_NONE).get());
+        cairo_paint_with_alpha(cr, alpha);
+        return check(cr);
+    }
+    const Source source = image_source(surface, to_image, CAIRO_EXTEND_PAD);
+    trace_rect(cr, state.transform, to, to_size);
+    if (alpha == 1) {
+        cairo_set_source(cr, source.get());
+        cairo_fill(cr);
+    } else if (is_bounded) {
+        cairo_save(cr);
+        cairo_clip(cr);
+        cairo_set_source(cr, source.get());
+        cairo_paint_with_alpha(cr, alpha);
+        cairo_restore(cr);
+    } else {
+        set_painted_source(cr, touched(cr, nullptr), [&] {
+            cairo_set_source(cr, source.get());
+            cairo_paint_with_alpha(cr, alpha);
+        });
+        trace_rect(cr, state.transform, to, to_size);
+        cairo_fill(cr);
+    }
+    check(cr);
+}
+
+void put_image(Canvas& canvas, const Image& image, Point to) {
+    cairo_surface_t* const surface = premultiplied(image);
+    to = {std::round(to.x), std::round(to.y)};
+    if (!surface || !(std::abs(to.x) <= longest_side) || !(std::abs(to.y) <= longest_side)) return;
+    cairo_t* const cr = canvas.cairo.get();
+    cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
+    cairo_set_source_surface(cr, surface, to.x, to.y);
+    trace_rect(cr, {}, to, {static_cast<double>(image.width), static_cast<double>(image.height)});
+    cairo_fill(cr);
+    check(cr);
+}
+
+}

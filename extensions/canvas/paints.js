@@ -1,0 +1,51 @@
+// What contexts paint with besides colours: gradients and patterns, known natively by one sequence of ids.
+
+import { DOMException } from "quillmere:internal/web/dom_exception";
+import { parseMatrixInit } from "quillmere:internal/canvas/matrix";
+
+const ops = __quillmere__;
+const { isFinite } = import.meta.native.builtin("number_constructor");
+
+const _fillId = Symbol("[[fillId]]");
+export const fillId = paint => paint[_fillId];
+
+export class CanvasGradient {
+    constructor(id) { this[_fillId] = id; }
+
+    addColorStop(offset, color) {
+        if (!isFinite(offset) || offset < 0 || offset > 1)
+            throw new DOMException(`The offset provided (${offset}) is outside the range [0, 1].`, "IndexSizeError");
+        if (typeof color !== "string") throw new DOMException("The color provided is not a string.", "SyntaxError");
+        ops.internal_canvas_gradient_add_color_stop(this[_fillId], offset, color);
+    }
+}
+
+let keep;
+
+export class CanvasPattern {
+    #transform;
+    #image;  // whose pixels would go with the last object that can reach them
+
+    constructor(id) { this[_fillId] = id; }
+    static {
+        keep = (pattern, image) => {
+            pattern.#image = image;
+            return pattern;
+        };
+    }
+
+    /// Remembered only.
+    setTransform(transform) {
+        this.#transform = transform === undefined || transform === null ? undefined : parseMatrixInit(transform);
+    }
+}
+
+/// Null when `image` is none.
+export function createPattern(image, repetition) {
+    const imageId = typeof image.__getRid === "function" ? image.__getRid() : image["#rid"];
+    if (typeof imageId !== "number") return null;
+    const repeat = repetition === null || repetition === "" ? "repeat" : repetition;
+    if (repeat !== "repeat" && repeat !== "repeat-x" && repeat !== "repeat-y" && repeat !== "no-repeat")
+        throw new TypeError(`Invalid repetition value: ${repeat}`);
+    return keep(new CanvasPattern(ops.internal_canvas_create_pattern(imageId, repeat)), image);
+}

@@ -1,0 +1,60 @@
+#include "extensions/canvas/pixels.h"
+
+#include <algorithm>
+#include <array>
+#include <bit>
+#include <cstring>
+
+namespace quillmere::canvas {
+
+static_assert(std::endian::native == std::endian::little);
+
+std::uint32_t to_pixel(Color color) {
+    const auto held = [](float channel) { return channel > 0 ? std::min(channel, 1.f) : 0; };
+    const float alpha = held(color.a) * 255;
+    const auto byte = [&](float channel) { return static_cast<std::uint32_t>(held(channel) * alpha + 0.5f); };
+    return static_cast<std::uint32_t>(alpha + 0.5f) << 24 | byte(color.r) << 16 | byte(color.g) << 8 | byte(color.b);
+}
+
+namespace {
+
+std::uint32_t swap_red_and_blue(std::uint32_t pixel) {
+    return (pixel & 0xFF00FF00) | (pixel & 0xFF) << 16 | (pixel >> 16 & 0xFF);
+}
+
+}
+
+void premultiply(const std::byte* rgba, std::uint32_t* pixels, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) {
+        std::uint32_t pixel;
+        std::memcpy(&pixel, rgba + 4 * i, 4);
+        const std::uint32_t alpha = pixel >> 24;
+        const auto times_alpha = [alpha](std::uint32_t channel) {  // channel × alpha / 255, rounded
+            const std::uint32_t product = (channel & 0xFF) * alpha + 128;
+            return (product + (product >> 8)) >> 8;
+        };
+        pixels[i] = alpha == 255 ? swap_red_and_blue(pixel)
+                                 : alpha << 24 | times_alpha(pixel) << 16 | times_alpha(pixel >> 8) << 8 |
+                                       times_alpha(pixel >> 16);
+    }
+}
+
+void unpremultiply(const std::uint32_t* pixels, std::byte* rgba, std::size_t count) {
+    for (std::size_t i = 0; i < count; ++i) {
+        std::uint32_t pixel = pixels[i];
+        const std::uint32_t alpha = pixel >> 24;
+        if (alpha == 255) {
+            pixel = swap_red_and_blue(pixel);
+        } else if (alpha == 0) {
+            pixel = 0;
+        } else {
+            const auto over_alpha = [alpha](std::uint32_t channel) {
+                return std::min(((channel & 0xFF) * 255 + alpha / 2) / alpha, 255u);
+            };
+            pixel = alpha << 24 | over_alpha(pixel) << 16 | over_alpha(pixel >> 8) << 8 | over_alpha(pixel >> 16);
+        }
+        std::memcpy(rgba + 4 * i, &pixel, 4);
+    }
+}
+
+}

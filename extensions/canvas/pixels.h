@@ -1,0 +1,20 @@
+#pragma once
+
+// The one place where pixels change between Cairo's form, BGRA with colours multiplied by their alpha, and that of
+// images, RGBA with colours as they are.
+
+#include <cstddef>
+#include <cstdint>
+
+#include "extensions/canvas/css.h"
+
+namespace quillmere::canvas {
+
+/// A colour as Cairo's pixel. What lies beyond 0 to 1 is clamped.
+std::uint32_t to_pixel(Color color);
+
+/// Converts a row of pixels. Transparent ones lose their colour.
+void premultiply(const std::byte* rgba, std::uint32_t* pixels, std::size_t count);
+void unpremultiply(const std::uint32_t* pixels, std::byte* rgba, std::size_t count);
+
+}

@@ -1,0 +1,103 @@
+#include "extensions/canvas/shading.h"
+
+#include <algorithm>
+#include <new>
+#include <numbers>
+
+#include "extensions/canvas/pixels.h"
+
+namespace quillmere::canvas {
+
+namespace {
+
+/// The colours along a gradient, premultiplied. As many as there are steps to see on the largest canvas.
+class Ramp {
+public:
+    Ramp(std::vector<Stop> stops, float alpha) {
+        std::ranges::stable_sort(stops, {}, &Stop::offset);
+        auto next = stops.begin();
+        for (int i = 0; i < steps; ++i) {
+            const float place = static_cast<float>(i) / (steps - 1);
+            while (next != stops.end() && next->offset <= place) ++next;
+            Color color;
+            if (next == stops.begin()) {
+                color = stops.front().color;
+            } else if (next == stops.end()) {
+                color = stops.back().color;
+            } else {
+                const Stop& last = next[-1];
+                const float t = (place - last.offset) / (next->offset - last.offset);
+                color = mix(last.color, next->color, t * t * (3 - 2 * t));
+            }
+            color.a *= alpha;
+            colors_[i] = to_pixel(color);
+        }
+    }
+    std::uint32_t operator[](float place) const {
+        const float step = place * (steps - 1) + 0.5f;
+        return colors_[step > 0 ? static_cast<int>(std::min(step, steps - 1.f)) : 0];
+    }
+
+private:
+    static constexpr int steps = 2048;
+    static Color mix(Color a, Color b, float t) {
+        const auto between = [t](float from, float to) { return from + (to - from) * t; };
+        return {between(a.r, b.r), between(a.g, b.g), between(a.b, b.b), between(a.a, b.a)};
+    }
+
+    std::uint32_t colors_[steps];
+};
+
+/// Gives each pixel the colour of its centre in user space.
+void fill_picture(cairo_surface_t* picture, const Area& area, const Transform& to_user, auto&& color) {
+    unsigned char* row = cairo_image_surface_get_data(picture);
+    for (int y = 0; y < area.height; ++y, row += cairo_image_surface_get_stride(picture)) {
+        auto* const pixels = reinterpret_cast<std::uint32_t*>(row);
+        const Point first = to_user({area.x + 0.5, area.y + y + 0.5});
+        for (int x = 0; x < area.width; ++x) pixels[x] = color(first.x + x * to_user.a, first.y + x * to_user.b);
+    }
+}
+
+}
+
+Surface gradient_picture(const Shading& gradient, const Transform& transform, float alpha, const Area& area) {
+    Surface picture(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, area.width, area.height));
+    if (cairo_surface_status(picture.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+    if (gradient.stops.empty() || area.width == 0 || area.height == 0) return picture;
+    const Ramp ramp(gradient.stops, alpha);
+    const Transform to_user = transform.inverse();
+    const auto fill = [&](auto&& color) { fill_picture(picture.get(), area, to_user, color); };
+
+    const Point from = gradient.from, way = gradient.to - from;
+    const double square = way.x * way.x + way.y * way.y, r0 = gradient.from_radius, dr = gradient.to_radius - r0;
+    if (gradient.kind == Shading::Kind::Conic) {
+        const double start = gradient.start / (2 * std::numbers::pi);
+        fill([&](double x, double y) {
+            const double turns = std::atan2(y - from.y, x - from.x) / (2 * std::numbers::pi) - start;
+            return ramp[static_cast<float>(turns - std::floor(turns))];
+        });
+    } else if (square == 0 && dr == 0) {  // from one place to the same
+        fill([&, color = ramp[0]](double, double) { return color; });
+    } else if (gradient.kind == Shading::Kind::Linear) {
+        const Point step = way * (1 / square);
+        fill([&](double x, double y) {
+            return ramp[static_cast<float>((x - from.x) * step.x + (y - from.y) * step.y)];
+        });
+    } else {
+        // The largest t whose circle, between both and beyond them, runs through the point: |p - way t| = r0 + dr t.
+        const double a = square - dr * dr;
+        fill([&](double x, double y) -> std::uint32_t {
+            const Point p = Point{x, y} - from;
+            const double b = p.x * way.x + p.y * way.y + r0 * dr, c = p.x * p.x + p.y * p.y - r0 * r0;
+            const double root = std::sqrt(b * b - a * c);
+            const double t1 = a == 0 ? c / (2 * b) : (b + root) / a, t2 = a == 0 ? t1 : (b - root) / a;
+            const double high = std::max(t1, t2), low = std::min(t1, t2);
+            if (r0 + high * dr >= 0) return ramp[static_cast<float>(high)];
+            return r0 + low * dr >= 0 ? ramp[static_cast<float>(low)] : 0;  // 0 for NaN, too
+        });
+    }
+    cairo_surface_mark_dirty(picture.get());
+    return picture;
+}
+
+}
