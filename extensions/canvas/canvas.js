@@ -1,11 +1,12 @@
 // OffscreenCanvas: a picture to draw on. Once it is disposed of, nothing can be done with it or its contexts.
 
-import { apply } from "quillmere:internal/kit";
+import { apply, failed, load, resolved } from "quillmere:internal/kit";
 import { CanvasRenderingContext2D } from "quillmere:internal/canvas/context";
 
 const ops = __quillmere__;
 const { createCanvas } = import.meta.native;
 const { get, set } = import.meta.native.builtin("reflect");
+const { isFinite } = import.meta.native.builtin("number_constructor");
 
 /// What a canvas shares with its contexts.
 class CanvasResourceState { disposed = false; }
@@ -64,4 +65,27 @@ export class OffscreenCanvas {
     }
 
     render() { return ops.internal_canvas_render(this.rid); }
+    /// Whether the file was written.
+    saveAsPng(path) { return this.render() && ops.internal_canvas_save_as_png(this.#rid, path); }
+    toBuffer(type = "image/png", quality = 0.92) {
+        const { rid } = this, mime = (type ?? "image/png").toLowerCase();
+        if (mime === "image/png") return ops.internal_canvas_encode_png(rid);
+        if (mime === "image/jpeg" || mime === "image/jpg") return ops.internal_canvas_encode_jpeg(rid, held(quality));
+        throw new TypeError(`toBuffer: unsupported type "${type}" (only "image/png" and "image/jpeg" are supported).`);
+    }
+    toDataURL(type = "image/png", quality = 0.92) {
+        return ops.internal_canvas_encode_data_url(this.rid, (type ?? "image/png").toLowerCase(), held(quality));
+    }
+    convertToBlob(options) {
+        const type = options?.type ?? "image/png", quality = options?.quality ?? 0.92;
+        try {
+            const { Blob } = load("quillmere:internal/file/blob");
+            return resolved(new Blob([this.toBuffer(type, quality)], { type }));
+        } catch (error) {
+            return failed(error);
+        }
+    }
 }
+
+/// A quality from 0 to 1, the usual one for what is no number.
+const held = quality => !isFinite(quality) ? 0.92 : quality < 0 ? 0 : quality > 1 ? 1 : quality;

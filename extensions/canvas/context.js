@@ -224,6 +224,15 @@ export class CanvasRenderingContext2D {
     strokeRect(x, y, width, height) { ops.internal_canvas_stroke_rect(this.#rid, x, y, width, height); }
     clearRect(x, y, width, height) { ops.internal_canvas_clear_rect(this.#rid, x, y, width, height); }
 
+    // --- Text
+
+    measureText(text) {
+        const values = parseJSON(ops.internal_canvas_measure_text(this.#rid, text));
+        return new TextMetrics(...metrics.map(name => values[name]));
+    }
+    fillText(text, x, y, maxWidth) { ops.internal_canvas_fill_text(this.#rid, text, x, y, maxWidth); }
+    strokeText(text, x, y, maxWidth) { ops.internal_canvas_stroke_text(this.#rid, text, x, y, maxWidth); }
+
     // --- Images and pixels
 
     drawImage(image, ...numbers) {
