@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <charconv>
 
+#include "support/number_text.h"
 #include "support/utf.h"
 
 namespace quillmere {
@@ -63,8 +64,7 @@ public:
         const std::size_t start = at_;
         if (!take_number()) return false;
         const std::string_view digits = text_.substr(start, at_ - start);
-        if (is_integer(digits) && digits[0] != '-')
-            return std::from_chars(digits.begin(), digits.end(), number).ec == std::errc();
+        if (const auto integer = read_integer<std::uint64_t>(digits)) return number = *integer, true;
         const std::string found = found_number(digits);
         return fail(found.starts_with("integer") ? wrong_value(found, "u64") : wrong_type(found, "u64"), at_);
     }
@@ -186,15 +186,17 @@ private:
         if (zero && is_digit(at_ + 1)) return ++at_, fail_here("invalid number", "");
         if (!take_digits()) return false;
         if (at_ < text_.size() && text_[at_] == '.' && (++at_, !take_digits())) return false;
-        if (at_ < text_.size() && (text_[at_] | 0x20) == 'e') {
+        const bool has_exponent = at_ < text_.size() && (text_[at_] | 0x20) == 'e';
+        if (has_exponent) {
             ++at_;
             if (at_ < text_.size() && (text_[at_] == '+' || text_[at_] == '-')) ++at_;
             if (!take_digits()) return false;
         }
-        if (std::isinf(std::strtod(std::string(text_.substr(start, at_ - start)).c_str(), nullptr))) {
-            return fail("number out of range", at_);
-        }
-        return true;
+        // Only an exponent or many digits can make it too large.
+        const bool is_small = !has_exponent && at_ - start < 300;
+        if (is_small || !std::isinf(std::strtod(std::string(text_.substr(start, at_ - start)).c_str(), nullptr)))
+            return true;
+        return fail("number out of range", at_);
     }
 
     bool take_string(std::string& text);

@@ -46,7 +46,12 @@ sqlite::Result<> bind(const Agent& agent, sqlite::Statement& statement, std::siz
     if (value.is_boolean()) return statement.bind(index, std::int64_t{value.as_boolean()});
     if (value.is_integer()) return statement.bind(index, value.as_integer());
     if (value.is_number()) return statement.bind(index, number_field(quor::number_of(agent.heap, value)));
-    if (value.is_string()) return statement.bind(index, quor::to_utf8(agent, String(value)));
+    if (value.is_string()) {
+        const String string(value);
+        const std::string_view text = quor::text_of(agent, string);
+        return utf::is_valid_utf8(text) ? statement.bind(index, text)
+                                        : statement.bind(index, utf::to_well_formed(text));
+    }
     if (value.is_object()) return statement.bind(index, bytes_of(agent, value));
     const std::string digits = quor::bigint::to_text(agent, value);
     if (const auto number = read_integer<std::int64_t>(digits)) return statement.bind(index, *number);

@@ -1,0 +1,66 @@
+// The Cache API. Requests are told apart by the exact text of their address; responses are kept whole.
+
+import { defineProperty, isObject, List, resolved, toText } from "quillmere:internal/kit";
+
+const ops = __quillmere__, { cachedResponses, cachedAnywhere, cacheResponse } = import.meta.native;
+
+/// A Request and a URL stand for their address, everything else for its text.
+const addressOf = request => toText(isObject(request) ? request.url ?? request : request);
+
+const makeResponse = ([body, status, statusText, headers]) =>
+    new Response(body.length > 0 ? body : null, { status, statusText, headers });
+
+async function fetchWhole(request) {
+    const response = await fetch(request);
+    if (!response.ok) throw new TypeError(`Failed to fetch ${addressOf(request)}: status ${response.status}`);
+    return response;
+}
+
+class Cache {
+    #cacheName;
+
+    constructor(cacheName) { this.#cacheName = cacheName; }
+
+    match(request, options) {
+        const found = cachedResponses(this.#cacheName, addressOf(request));
+        return resolved(found.length > 0 ? makeResponse(found[0]) : undefined);
+    }
+    matchAll(request, options) {
+        const found = cachedResponses(this.#cacheName, request === undefined ? undefined : addressOf(request));
+        return resolved(found.map(makeResponse));
+    }
+    add(request) { return this.addAll([request]); }
+    /// Keeps nothing unless all can be fetched.
+    async addAll(requests) {
+        const wanted = List.from(requests), responses = await Promise.all(wanted.map(fetchWhole));
+        for (let i = 0; i < wanted.length; i++) await this.#keep(addressOf(wanted[i]), responses[i]);
+    }
+    put(request, response) { return this.#keep(addressOf(request), response.clone()); }
+    async #keep(address, response) {
+        const headers = [];
+        for (const [name, value] of response.headers) headers.push(name, value);
+        const body = await response.arrayBuffer();
+        cacheResponse(this.#cacheName, address, body, response.status, response.statusText, headers);
+    }
+    delete(request, options) { return resolved(ops.cache_delete(this.#cacheName, addressOf(request))); }
+    keys(request, options) { return resolved(ops.cache_keys(this.#cacheName)); }
+}
+
+class CacheStorage {
+    open(cacheName) {
+        ops.cacheStorage_open(cacheName);
+        return resolved(new Cache(cacheName));
+    }
+    has(cacheName) { return resolved(ops.cacheStorage_has(cacheName)); }
+    delete(cacheName) { return resolved(ops.cacheStorage_delete(cacheName)); }
+    keys() { return resolved(ops.cacheStorage_keys()); }
+    match(request, options) {
+        const found = cachedAnywhere(addressOf(request));
+        return resolved(found.length > 0 ? makeResponse(found[0]) : undefined);
+    }
+}
+
+const storage = new CacheStorage();
+defineProperty(globalThis, "caches", {
+    __proto__: null, get: () => storage, set: undefined, enumerable: true, configurable: true,
+});

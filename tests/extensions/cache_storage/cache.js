@@ -1,0 +1,41 @@
+// The Cache API and the operations below it.
+import { assertEqual, assertRejects, assertThrows } from "../fixtures/check.js";
+
+const asText = value => JSON.stringify(value);
+const ops = __quillmere__;
+
+// The operations know texts only, and store what stands for a response.
+for (const name of ops.cacheStorage_keys()) ops.cacheStorage_delete(name);
+for (const name of ["pages", "alpha", "Zeta", "pages", 5]) ops.cacheStorage_open(name);
+assertEqual(asText(ops.cacheStorage_keys()), '["Zeta","alpha","pages"]');
+assertEqual(asText([ops.cacheStorage_has("pages"), ops.cacheStorage_has("page"), ops.cacheStorage_has()]), "[true,false,false]");
+ops.cache_put("pages", "/a");
+ops.cache_put("pages", {});
+ops.cache_add("pages", "/b");
+ops.cache_addAll("pages", ["/c"]);
+ops.cache_addAll("pages", {});
+ops.cache_put("nowhere", "/a");
+assertEqual(asText(ops.cache_keys("pages").sort()),
+    '["/a","/b","https://quillmere.invalid/default","https://quillmere.invalid/multiple"]');
+assertEqual(asText([ops.cache_match("pages", "/a"), ops.cache_match("pages", "/A"), ops.cache_match("alpha", "/a"),
+    ops.cacheStorage_match("/a"), ops.cacheStorage_match("/c")]), "[true,null,null,true,null]");
+assertEqual(asText([ops.cache_matchAll("pages"), ops.cache_matchAll("pages", "/b"), ops.cache_matchAll("alpha")]),
+    "[[true,true,true,true],[true],[]]");
+assertEqual(asText([ops.cache_delete("pages", "/a"), ops.cache_delete("pages", "/a"), ops.cache_keys("pages").length]), "[true,false,3]");
+assertEqual(asText([ops.cacheStorage_delete("pages"), ops.cacheStorage_delete("pages"), ops.cache_keys("pages")]), "[true,false,[]]");
+
+// The classes keep whole responses.
+if (typeof Response === "function") {
+    const cache = await caches.open("pages"), bytes = Uint8Array.from({ length: 256 }, (_, i) => i);
+    await cache.put(new URL("http://a.test/x"), new Response(bytes, { status: 404, headers: { "X-A": "ü, \"b\"" } }));
+    const found = await cache.match("http://a.test/x");
+    assertEqual(asText([found.status, found.headers.get("x-a"), [...new Uint8Array(await found.arrayBuffer())]]),
+        asText([404, "ü, \"b\"", [...bytes]]));
+    await cache.put(new Request("http://a.test/x"), new Response("later"));
+    assertEqual(await (await caches.match("http://a.test/x")).text(), "later");
+    assertEqual((await cache.matchAll()).length + (await cache.keys()).join(), "1http://a.test/x");
+    assertEqual(await cache.match("http://a.test/x?"), undefined);
+    await assertRejects(cache.add("data:nothing"), "TypeError");
+    assertThrows(() => cache.put("/", {}), "TypeError: response.clone is not a function");
+}
+assertEqual(caches === caches, true);
