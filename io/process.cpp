@@ -10,6 +10,7 @@
 #include <mutex>
 
 #include "io/raw_terminal.h"
+#include "io/sqlite.h"
 #include "io/terminal.h"
 #include "support/error.h"
 
@@ -17,6 +18,7 @@ namespace quillmere {
 
 void end_process(int status) {
     leave_raw_mode();
+    sqlite::close_all();
     // Not all files: that would wait for a thread that reads one.
     const bool failed = std::ferror(stdout);
     errno = 0;

@@ -6,8 +6,8 @@
 
 namespace quillmere {
 
-/// Ends the process at once: puts the terminal back and writes out what standard output still holds. Nothing is torn
-/// down, since that would take time, and a thread may be blocked for ever.
+/// Ends the process at once: puts the terminal back, closes this thread's databases, and writes out what standard
+/// output still holds. Nothing else is torn down, since that would take time, and a thread may be blocked for ever.
 [[noreturn]] void end_process(int status);
 
 /// The variables that this process hands to its children. All runtimes of the process share them. Other threads may go

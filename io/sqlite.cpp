@@ -16,6 +16,8 @@ using namespace std::chrono_literals;
 
 constexpr std::chrono::milliseconds patience = 5s;
 
+thread_local std::vector<sqlite3*> open_connections;
+
 /// What went wrong last, and where in the text if SQLite knows. It has read the part that begins at `start`.
 std::string last_error(sqlite3* connection, std::string_view text, std::size_t start = 0) {
     std::string message = sqlite3_errmsg(connection);
@@ -51,7 +53,18 @@ bool is_repeatable(std::string_view sql) {
 
 }
 
-void Close::operator()(sqlite3* connection) const { sqlite3_close_v2(connection); }
+void Close::operator()(sqlite3* connection) const {
+    std::erase(open_connections, connection);
+    sqlite3_close_v2(connection);
+}
+
+void close_all() {
+    for (sqlite3* const connection : open_connections) {
+        while (sqlite3_stmt* const statement = sqlite3_next_stmt(connection, nullptr)) sqlite3_finalize(statement);
+        sqlite3_close_v2(connection);
+    }
+    open_connections.clear();
+}
 
 void EndStatement::operator()(sqlite3_stmt* statement) const {
     if (!stays) return (void)sqlite3_finalize(statement);
@@ -133,6 +146,7 @@ std::optional<Connection> Connection::open(const std::string& name, Access acces
         sqlite3_open_v2(name.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
     Connection connection(opened);
     if (status != SQLITE_OK) return {};
+    open_connections.push_back(opened);
     sqlite3_busy_timeout(opened, static_cast<int>(patience.count()));
     sqlite3_db_config(opened, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);
     return connection;

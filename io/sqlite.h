@@ -112,4 +112,7 @@ private:
     std::list<Kept> kept_;  // the one used last in front
 };
 
+/// Closes all databases of this thread, since the process ends: what their logs hold goes into the files.
+void close_all();
+
 }

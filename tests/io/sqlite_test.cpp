@@ -5,9 +5,9 @@
 #include <unistd.h>
 
 #include <filesystem>
-#include <fstream>
 
 #include "io/files.h"
+#include "io/process.h"
 
 using namespace quillmere;
 using sqlite::Connection;
@@ -64,6 +64,20 @@ TEST_F(Stores, open_at_once_in_many_processes) {
     ASSERT_TRUE(store);
     EXPECT_THAT(texts(*store, "SELECT count(DISTINCT item) || '' FROM data"),
                 testing::ElementsAre(std::to_string(processes * items)));
+}
+
+TEST_F(Stores, are_one_file_again_when_the_process_ends) {
+    const pid_t child = fork();
+    if (child == 0) {
+        auto store = Connection::open_store("store", "items", "CREATE TABLE data (item)");
+        end_process(store && store->query("INSERT INTO data VALUES ('kept')", {}) ? 0 : 1);
+    }
+    int status = 0;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "store"), {}), 1);
+    auto database = Connection::open(folder / "store" / "items");
+    EXPECT_THAT(texts(*database, "SELECT item FROM data"), testing::ElementsAre("kept"));
 }
 
 TEST_F(Stores, never_lie_where_others_may_write) {
