@@ -152,23 +152,6 @@ std::optional<Connection> Connection::open(const std::string& name, Access acces
     return connection;
 }
 
-std::optional<Connection> Connection::open_store(const std::string& folder, const std::string& file,
-                                                 std::string_view schema) {
-    const auto place = private_folder(folder);
-    auto connection = place ? Connection::open(*place / file) : std::nullopt;
-    if (!connection) return {};
-    const std::string batch =
-        "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA temp_store=memory; PRAGMA page_size=4096;"
-        "PRAGMA mmap_size=6000000; PRAGMA optimize;" +
-        std::string(schema);
-    // SQLite doesn't wait where somebody else is turning the write-ahead log on, or closes the last connection.
-    for (const auto end = std::chrono::steady_clock::now() + patience;; std::this_thread::sleep_for(1ms)) {
-        if (connection->execute(batch)) return connection;
-        const bool busy = (sqlite3_errcode(connection->handle_.get()) & 0xFF) == SQLITE_BUSY;
-        if (!busy || std::chrono::steady_clock::now() > end) return {};
-    }
-}
-
 Result<Statement> Connection::prepare(std::string_view sql) {
     constexpr std::size_t most_kept = 128;
     const auto known = std::ranges::find(kept_, sql, &Kept::sql);
@@ -217,6 +200,8 @@ bool Connection::execute(std::string_view batch) {
 std::int64_t Connection::changes() const { return sqlite3_changes64(handle_.get()); }
 std::int64_t Connection::last_insert_rowid() const { return sqlite3_last_insert_rowid(handle_.get()); }
 
+bool Connection::is_busy() const { return (sqlite3_errcode(handle_.get()) & 0xFF) == SQLITE_BUSY; }
+
 bool Connection::allow_extensions(bool allowed) {
     return sqlite3_enable_load_extension(handle_.get(), allowed) == SQLITE_OK;
 }
@@ -224,6 +209,29 @@ bool Connection::load_extension(const std::string& path, const std::optional<std
     if (path.contains('\0') || (entry_point && entry_point->contains('\0'))) return false;
     return sqlite3_load_extension(handle_.get(), path.c_str(), entry_point ? entry_point->c_str() : nullptr, nullptr) ==
            SQLITE_OK;
+}
+
+// --- Stores
+
+Connection* Store::open() {
+    if (connection_) return &*connection_;
+    std::filesystem::path place = file_;
+    if (!folder_.empty()) {
+        const auto folder = private_folder(folder_);
+        if (!folder) return nullptr;
+        place = *folder / file_;
+    }
+    auto opened = Connection::open(place);
+    const std::string batch =
+        "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA temp_store=memory; PRAGMA page_size=4096;"
+        "PRAGMA mmap_size=6000000; PRAGMA optimize;" +
+        schema_;
+    // SQLite doesn't wait where somebody else is turning the write-ahead log on, or closes the last connection.
+    for (const auto end = std::chrono::steady_clock::now() + patience; opened; std::this_thread::sleep_for(1ms)) {
+        if (opened->execute(batch)) return &connection_.emplace(*std::move(opened));
+        if (!opened->is_busy() || std::chrono::steady_clock::now() > end) break;
+    }
+    return nullptr;
 }
 
 }

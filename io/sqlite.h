@@ -64,10 +64,6 @@ class Connection {
 public:
     /// Opens a file, made when it is missing, or what else SQLite knows by a name: ":memory:", "file:..." with options.
     static std::optional<Connection> open(const std::string& name, Access access = Access::Write);
-    /// Opens a database that the program itself keeps, in a private_folder(), and runs `schema` in it. Several
-    /// processes may do so at once.
-    static std::optional<Connection> open_store(const std::string& folder, const std::string& file,
-                                                std::string_view schema);
 
     /// The one statement of a text, ready to bind. The 128 used last stay compiled.
     Result<Statement> prepare(std::string_view sql);
@@ -96,6 +92,9 @@ public:
     std::int64_t changes() const;
     std::int64_t last_insert_rowid() const;
 
+    /// Whether the last failure came from somebody else's lock.
+    bool is_busy() const;
+
     /// Also allows the SQL function load_extension(), which is refused until then.
     bool allow_extensions(bool allowed);
     /// Without an entry point SQLite looks for the usual ones.
@@ -110,6 +109,31 @@ private:
     };
     std::unique_ptr<sqlite3, Close> handle_;
     std::list<Kept> kept_;  // the one used last in front
+};
+
+/// A database that the program itself keeps. It is opened when it is first needed; when that fails, the next need tries
+/// again. Several processes may use it at once.
+class Store {
+public:
+    /// The file lies in a private_folder(). Without a folder it is a name as Connection::open takes it.
+    Store(std::string folder, std::string file, std::string schema)
+        : folder_(std::move(folder)), file_(std::move(file)), schema_(std::move(schema)) {}
+
+    /// Null: it can't be opened.
+    Connection* open();
+    /// As those of a Connection. They fail, too, when there is none.
+    bool query(std::string_view sql, std::initializer_list<Field> values, auto&&... take_row) {
+        Connection* const connection = open();
+        return connection && connection->query(sql, values, take_row...);
+    }
+    std::optional<std::vector<std::string>> texts(std::string_view sql, std::initializer_list<Field> values = {}) {
+        Connection* const connection = open();
+        return connection ? connection->texts(sql, values) : std::nullopt;
+    }
+
+private:
+    std::string folder_, file_, schema_;
+    std::optional<Connection> connection_;
 };
 
 /// Closes all databases of this thread, since the process ends: what their logs hold goes into the files.

@@ -18,7 +18,9 @@
 #include <optional>
 #include <string>
 #include <tuple>
+#include <vector>
 
+#include "engine/objects/array.h"
 #include "engine/objects/function.h"
 #include "engine/values/convert.h"
 #include "support/number_text.h"
@@ -182,6 +184,11 @@ inline ThrowOr<> to_value(Agent&, std::uint32_t value) { return Value::integer(v
 inline ThrowOr<> to_value(Agent& agent, const std::string& utf8) {
     if (utf8.size() > quor::max_string_bytes) return agent.throw_allocation_exception();
     return quor::make_string_from_utf8(agent, utf8);
+}
+inline ThrowOr<> to_value(Agent& agent, const std::vector<std::string>& list) {
+    std::vector<Value> texts;
+    for (const std::string& text : list) texts.push_back(TRY(to_value(agent, text)));
+    return quor::create_array(agent, texts);
 }
 template <class Type>
 ThrowOr<> to_value(Agent& agent, ThrowOr<Type> result) {

@@ -37,8 +37,8 @@ def run_page(build, page):
 
     with tempfile.TemporaryDirectory() as folder:
         def run(place, command, expected):
-            done = subprocess.run(["bash", "-c", command], cwd=folder, env={**environment, "HOME": folder}, text=True,
-                                  stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, timeout=300)
+            done = subprocess.run(["bash", "-c", command], cwd=folder, text=True,
+                                  env={**environment, "HOME": folder, "TMPDIR": folder}, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, timeout=300)
             if expected is None and done.returncode or expected is not None and not matches(done.stdout, expected):
                 line = text.count("\n", 0, place) + 1
                 problems.append(f"{page}:{line}: {command}\nprints\n{done.stdout[:3000]}")

@@ -1,6 +1,5 @@
 // localStorage and sessionStorage: two stores of texts, the first in a file that all programs of the user share.
 
-#include "engine/objects/array.h"
 #include "extensions/profile.h"
 #include "io/sqlite.h"
 #include "runtime/host_data.h"
@@ -11,42 +10,25 @@ namespace {
 
 constexpr std::size_t most_bytes = (10 << 20) - 1, most_items = 10'000;
 
-/// The first argument of each operation: anything but `false` means the store that lasts.
-struct Persistent {
-    bool value;
-    operator bool() const { return value; }
-};
-
 struct Stores {
-    std::optional<sqlite::Connection> local, session;
-
-    /// Opens the store when it is first needed. Null: that failed; the next time it may work.
-    sqlite::Connection* open(Persistent persistent) {
-        constexpr std::string_view schema = "CREATE TABLE IF NOT EXISTS data (key VARCHAR UNIQUE, value VARCHAR)";
-        std::optional<sqlite::Connection>& store = persistent ? local : session;
-        if (store) return &*store;
-        if (persistent) {
-            store = sqlite::Connection::open_store("quillmere_storage", "local_storage", schema);
-        } else if (store = sqlite::Connection::open(":memory:"); store && !store->execute(schema)) {
-            store.reset();
-        }
-        return store ? &*store : nullptr;
-    }
-
-    /// The texts that a query finds; none: it failed.
-    std::optional<std::vector<std::string>> find(Persistent persistent, std::string_view sql,
-                                                 std::initializer_list<sqlite::Field> values = {}) {
-        sqlite::Connection* const store = open(persistent);
-        return store ? store->texts(sql, values) : std::nullopt;
-    }
-    std::optional<std::size_t> count(Persistent persistent) {
-        std::optional<std::size_t> count;
-        sqlite::Connection* const store = open(persistent);
-        const auto take = [&](const sqlite::Statement& row) { count = std::get<std::int64_t>(row[0]); };
-        if (!store || !store->query("SELECT COUNT(*) FROM data", {}, take)) return {};
-        return count;
-    }
+    static constexpr const char* schema = "CREATE TABLE IF NOT EXISTS data (key VARCHAR UNIQUE, value VARCHAR)";
+    sqlite::Store local{"quillmere_storage", "local_storage", schema}, session{"", ":memory:", schema};
 };
+
+/// The store that the first argument of each operation names: the one that lasts, unless it is `false`.
+struct ChosenStore {
+    sqlite::Store& store;
+    bool lasts;
+    sqlite::Store* operator->() const { return &store; }
+};
+
+/// None: the store can't be read.
+std::optional<std::size_t> count_items(sqlite::Store& store) {
+    std::optional<std::size_t> count;
+    store.query("SELECT COUNT(*) FROM data", {},
+                [&](const sqlite::Statement& row) { count = std::get<std::int64_t>(row[0]); });
+    return count;
+}
 
 /// An index that may name an item.
 struct Position : std::optional<std::int64_t> {};
@@ -60,8 +42,12 @@ ThrowOr<Position> read_position(Agent& agent, Value value, Gc gc) {
 }
 
 template <>
-struct Parameter<Persistent> : Parameter<Value> {
-    Persistent get(Agent&, Arguments arguments, std::uint32_t at) { return {arguments[at] != quor::boolean(false)}; }
+struct Parameter<ChosenStore> : Parameter<Value> {
+    ChosenStore get(Agent& agent, Arguments arguments, std::uint32_t at) {
+        const bool lasts = arguments[at] != quor::boolean(false);
+        Stores& stores = storage<Stores>(agent);
+        return {lasts ? stores.local : stores.session, lasts};
+    }
 };
 template <>
 struct Parameter<Position> : ConvertedParameter<Position, read_position> {};
@@ -75,46 +61,41 @@ ThrowOr<> first(Agent& agent, const std::optional<std::vector<std::string>>& fou
     return found && !found->empty() ? to_value(agent, found->front()) : quor::null;
 }
 
-ThrowOr<bool> storage_new(Agent& agent, Stores& stores, Persistent persistent) {
-    if (!stores.open(persistent)) return fail(agent, "LocalStorage is not supported in this context");
-    return persistent;
+ThrowOr<bool> storage_new(Agent& agent, ChosenStore store) {
+    if (!store->open()) return fail(agent, "LocalStorage is not supported in this context");
+    return store.lasts;
 }
 
-double storage_length(Stores& stores, Persistent persistent) {
-    return static_cast<double>(stores.count(persistent).value_or(0));
-}
+double storage_length(ChosenStore store) { return static_cast<double>(count_items(store.store).value_or(0)); }
 
-ThrowOr<> storage_key(Agent& agent, Stores& stores, Persistent persistent, Position position) {
+ThrowOr<> storage_key(Agent& agent, ChosenStore store, Position position) {
     if (!position) return quor::null;
-    return first(agent, stores.find(persistent, "SELECT key FROM data LIMIT 1 OFFSET ?", {*position}));
+    return first(agent, store->texts("SELECT key FROM data LIMIT 1 OFFSET ?", {*position}));
 }
 
-ThrowOr<> storage_get_item(Agent& agent, Stores& stores, Persistent persistent, GivenText key) {
+ThrowOr<> storage_get_item(Agent& agent, ChosenStore store, GivenText key) {
     if (!key) return quor::null;
-    return first(agent, stores.find(persistent, "SELECT value FROM data WHERE key = ?", {*key}));
+    return first(agent, store->texts("SELECT value FROM data WHERE key = ?", {*key}));
 }
 
-ThrowOr<void> storage_set_item(Agent& agent, Stores& stores, Persistent persistent, GivenText key, GivenText value) {
+ThrowOr<void> storage_set_item(Agent& agent, ChosenStore store, GivenText key, GivenText value) {
     if (!key || !value) return {};
     if (key->size() + value->size() > most_bytes) return fail(agent, "Exceeded maximum storage size");
-    const std::optional<std::size_t> count = stores.count(persistent);
+    const std::optional<std::size_t> count = count_items(store.store);
     if (count && *count > most_items) return fail(agent, "Exceeded maximum storage size");
-    if (!count || !stores.find(persistent, "INSERT OR REPLACE INTO data (key, value) VALUES (?, ?)", {*key, *value}))
+    if (!count || !store->query("INSERT OR REPLACE INTO data (key, value) VALUES (?, ?)", {*key, *value}))
         return fail(agent, "Failed to store item");
     return {};
 }
 
-void storage_remove_item(Stores& stores, Persistent persistent, GivenText key) {
-    if (key) stores.find(persistent, "DELETE FROM data WHERE key = ?", {*key});
+void storage_remove_item(ChosenStore store, GivenText key) {
+    if (key) store->query("DELETE FROM data WHERE key = ?", {*key});
 }
 
-void storage_clear(Stores& stores, Persistent persistent) { stores.find(persistent, "DELETE FROM data"); }
+void storage_clear(ChosenStore store) { store->query("DELETE FROM data", {}); }
 
-ThrowOr<> storage_iterate_keys(Agent& agent, Stores& stores, Persistent persistent) {
-    std::vector<Value> keys;
-    for (const std::string& key : stores.find(persistent, "SELECT key FROM data").value_or(std::vector<std::string>()))
-        keys.push_back(TRY(to_value(agent, key)));
-    return quor::create_array(agent, keys);
+std::vector<std::string> storage_iterate_keys(ChosenStore store) {
+    return store->texts("SELECT key FROM data").value_or(std::vector<std::string>());
 }
 
 constexpr Op ops[] = {

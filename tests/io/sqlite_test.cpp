@@ -46,10 +46,10 @@ TEST_F(Stores, open_at_once_in_many_processes) {
     for (int number = 0; number < processes; ++number) {
         const pid_t child = fork();
         if (child == 0) {
-            auto store = Connection::open_store("store", "items", "CREATE TABLE IF NOT EXISTS data (item)");
-            bool good = store.has_value();
+            sqlite::Store store("store", "items", "CREATE TABLE IF NOT EXISTS data (item)");
+            bool good = true;
             for (std::int64_t item = 0; good && item < items; ++item) {
-                good = store->query("INSERT INTO data VALUES (?)", {number * items + item});
+                good = store.query("INSERT INTO data VALUES (?)", {number * items + item});
             }
             _exit(good ? 0 : 1);
         }
@@ -60,17 +60,16 @@ TEST_F(Stores, open_at_once_in_many_processes) {
         waitpid(child, &status, 0);
         EXPECT_EQ(status, 0);
     }
-    auto store = Connection::open_store("store", "items", "");
-    ASSERT_TRUE(store);
-    EXPECT_THAT(texts(*store, "SELECT count(DISTINCT item) || '' FROM data"),
-                testing::ElementsAre(std::to_string(processes * items)));
+    sqlite::Store store("store", "items", "");
+    EXPECT_THAT(store.texts("SELECT count(DISTINCT item) || '' FROM data"),
+                testing::Optional(testing::ElementsAre(std::to_string(processes * items))));
 }
 
 TEST_F(Stores, are_one_file_again_when_the_process_ends) {
     const pid_t child = fork();
     if (child == 0) {
-        auto store = Connection::open_store("store", "items", "CREATE TABLE data (item)");
-        end_process(store && store->query("INSERT INTO data VALUES ('kept')", {}) ? 0 : 1);
+        sqlite::Store store("store", "items", "CREATE TABLE data (item)");
+        end_process(store.query("INSERT INTO data VALUES ('kept')", {}) ? 0 : 1);
     }
     int status = 0;
     waitpid(child, &status, 0);
