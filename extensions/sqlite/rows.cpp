@@ -60,13 +60,14 @@ sqlite::Result<> bind(const Agent& agent, sqlite::Statement& statement, std::siz
 
 // --- Rows as objects
 
+Value RowObjects::integer(Agent& agent, std::int64_t number) const {
+    return bigints_ ? quor::bigint::from(agent, number) : quor::make_number(agent.heap, static_cast<double>(number));
+}
+
 ThrowOr<> RowObjects::value_of(Agent& agent, const Field& field) const {
     return std::visit(Overloaded{
                           [](std::monostate) -> ThrowOr<> { return quor::null; },
-                          [&](std::int64_t number) -> ThrowOr<> {
-                              return bigints_ ? quor::bigint::from(agent, number)
-                                              : quor::make_number(agent.heap, number);
-                          },
+                          [&](std::int64_t number) -> ThrowOr<> { return integer(agent, number); },
                           [&](double number) -> ThrowOr<> { return quor::make_number(agent.heap, number); },
                           [&](std::string_view text) { return text_value(agent, text); },
                           [&](std::span<const std::byte> bytes) -> ThrowOr<> { return quor::from_bytes(agent, bytes); },
@@ -92,9 +93,8 @@ Value RowObjects::changes(Agent& agent, std::int64_t changes, std::int64_t last_
     const auto add = [&](std::string_view name, Value value) {
         quor::put_property(agent, quor::Index<quor::ObjectRecord>(object), quor::to_key(agent.heap, name), value);
     };
-    add("changes", quor::make_number(agent.heap, changes));
-    add("lastInsertRowid",
-        bigints_ ? quor::bigint::from(agent, last_insert_rowid) : quor::make_number(agent.heap, last_insert_rowid));
+    add("changes", quor::make_number(agent.heap, static_cast<double>(changes)));
+    add("lastInsertRowid", integer(agent, last_insert_rowid));
     return object;
 }
 

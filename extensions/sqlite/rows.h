@@ -22,6 +22,7 @@ public:
 
 private:
     ThrowOr<> value_of(Agent& agent, const sqlite::Field& field) const;
+    Value integer(Agent& agent, std::int64_t number) const;
 
     bool bigints_;  // every INTEGER is one
     std::vector<quor::PropertyKey> keys_;
