@@ -167,6 +167,10 @@ private:
             }
             default: return true;  // the start of the stream and of the document
         }
+        // The library takes time for each open bracket at each word.
+        depth_ += next.kind == Event::ListStart || next.kind == Event::MapStart;
+        depth_ -= next.kind == Event::ListEnd || next.kind == Event::MapEnd;
+        if (depth_ > most_depth) return error = "recursion limit exceeded" + place_text(next.line, next.column), false;
         if (!anchor.empty()) anchors_[anchor] = events.size();
         events.push_back(std::move(next));
         return true;
@@ -185,6 +189,8 @@ private:
 
     yaml_parser_t parser_;
     std::map<std::string, std::size_t> anchors_;
+    std::size_t depth_ = 0;
+    static constexpr std::size_t most_depth = 128;
     bool stream_ended_ = false;
 };
 

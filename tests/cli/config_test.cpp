@@ -163,6 +163,8 @@ TEST(Config, is_read_from_yaml) {
             {"name: *a\nx: &a b", "unknown anchor at line 1 column 7"},
             {"name: a\n---\n", "deserializing from YAML containing more than one document is not supported"},
             {"name: a: b", "mapping values are not allowed in this context at line 1 column 8"},
+            {"x: " + std::string(127, '[') + std::string(127, ']') + "\nname: a", "name=a"},
+            {"x: " + std::string(200'000, '['), "recursion limit exceeded at line 1 column 131"},
             {"name: 1\n\x01", "control characters are not allowed at position 8"},
         });
 }
