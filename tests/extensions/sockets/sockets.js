@@ -40,7 +40,7 @@ const writer = socket.writable.getWriter();
 await writer.write("hé");
 await writer.write(new DataView(new Uint8Array([1, 33, 2]).buffer, 1, 1));
 await assertRejects(writer.write(5), "SocketError: SocketError: Socket writable chunks must be a BufferSource or a string");
-assertEqual(await peer.read(buffer) + await peer.read(buffer), 4);
+for (let left = 4; left > 0;) left -= await peer.read(buffer);
 const toPeer = peer.writable.getWriter();
 await toPeer.write(new Uint8Array([104, 105]));
 await toPeer.close();
