@@ -7,7 +7,7 @@ import { bytesOf, isBlob } from "quillmere:internal/file/blob";
 import { FormData } from "quillmere:internal/file/form_data";
 import { call, defineClass, isObject, List, load, receiver, upon } from "quillmere:internal/kit";
 
-const { encodeText, joinBytes } = import.meta.native;
+const { encodeText, joinParts } = import.meta.native;
 const { URLSearchParams } = globalThis;
 
 const streams = () => load("quillmere:internal/streams/readable");
@@ -57,7 +57,7 @@ const readAll = async stream => {
     try {
         while (true) {
             const { value, done } = await readDefault(reader);
-            if (done) return joinBytes(chunks);
+            if (done) return joinParts(chunks);
             chunks.push(toBytes(value));
         }
     } finally {

@@ -4,7 +4,7 @@ import { bytesOf, File, isBlob } from "quillmere:internal/file/blob";
 import { FormData } from "quillmere:internal/file/form_data";
 import { apply, List } from "quillmere:internal/kit";
 
-const { decodeText, encodeText, fillRandom, findBytes, joinBytes } = import.meta.native;
+const { decodeText, encodeText, fillRandom, findBytes, joinParts } = import.meta.native;
 const { append, entries } = FormData.prototype;
 
 const makeBoundary = () => {
@@ -33,7 +33,7 @@ export const encodeForm = form => {
         parts.push("\r\n");
     }
     parts.push(`--${boundary}--\r\n`);
-    return [joinBytes(parts), boundary];
+    return [joinParts(parts), boundary];
 };
 
 const text = bytes => decodeText(bytes, "utf-8", false, false);

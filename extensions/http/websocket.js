@@ -6,7 +6,7 @@ import { Blob, bytesOf, isBlob } from "quillmere:internal/file/blob";
 import { apply, call, define, defineClass, isArray, List, receiver, toText, upon } from "quillmere:internal/kit";
 
 const {
-    decodeText, digest, encodeText, fillRandom, findBytes, httpFields, joinBytes, streamClose, streamConnect, streamOpen,
+    decodeText, digest, encodeText, fillRandom, findBytes, httpFields, joinParts, streamClose, streamConnect, streamOpen,
     streamRead, streamWrite, webSocketBytes, webSocketFrame,
 } = import.meta.native;
 const {
@@ -49,7 +49,7 @@ const readHead = async id => {
         const both = new List();
         both.push(bytes);
         both.push(more);
-        bytes = joinBytes(both);
+        bytes = joinParts(both);
     }
 };
 
@@ -252,7 +252,7 @@ class Fragments {
         this.pieces.push(payload);
     }
     take() {
-        const whole = joinBytes(this.pieces);
+        const whole = joinParts(this.pieces);
         this.opcode = this.size = 0;
         this.pieces = new List();
         return whole;

@@ -35,7 +35,7 @@ if (typeof Response === "function") {
     assertEqual(await (await caches.match("http://a.test/x")).text(), "later");
     assertEqual((await cache.matchAll()).length + (await cache.keys()).join(), "1http://a.test/x");
     assertEqual(await cache.match("http://a.test/x?"), undefined);
-    await assertRejects(cache.add("data:nothing"), "TypeError");
-    assertThrows(() => cache.put("/", {}), "TypeError: response.clone is not a function");
+    await assertRejects(cache.add("data:nothing"), "TypeError: Network error");
+    assertThrows(() => cache.put("/", {}), "TypeError: Not a callable object");
 }
 assertEqual(caches === caches, true);
