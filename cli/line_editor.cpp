@@ -16,6 +16,7 @@ namespace quillmere {
 
 namespace {
 
+constexpr std::string_view end_of_marks = "\x1b[?2004l";
 constexpr std::string_view escape = "\x1b", paste_start = "\x1b[200~", paste_end = "\x1b[201~";
 constexpr std::size_t most_history = 1000;
 
@@ -74,8 +75,20 @@ const LineEditor::Binding LineEditor::bindings[] = {
     {paste_start, &LineEditor::paste},
 };
 
+/// Pasted text comes between marks as long as an entry is being edited.
+void LineEditor::begin_keys() {
+    if (!enter_raw_mode()) return;
+    write_all(STDOUT_FILENO, "\x1b[?2004h");
+    set_exit_sequence(std::string(end_of_marks));
+}
+void LineEditor::end_keys() {
+    write_all(STDOUT_FILENO, end_of_marks);
+    set_exit_sequence("");
+    leave_raw_mode();
+}
+
 LineEditor::Outcome LineEditor::read(std::vector<StyledText> prompt, std::string& entry) {
-    enter_raw_mode();
+    begin_keys();
     prompt_ = std::move(prompt);
     text_.clear();
     draft_.clear();
@@ -97,7 +110,7 @@ LineEditor::Outcome LineEditor::read(std::vector<StyledText> prompt, std::string
     }
     const int reason = errno;
     paint(true);
-    leave_raw_mode();
+    end_keys();
     errno = reason;
     if (outcome_ == Outcome::Submitted && !trim(text_).empty() && (history_.empty() || history_.back() != text_)) {
         history_.push_back(text_);
@@ -119,7 +132,7 @@ bool LineEditor::wait_for_input() {
             if (!std::exchange(hidden, true)) hide();
         });
         if (hidden) {
-            enter_raw_mode();
+            begin_keys();
             leave_started_line();
             paint();
         }

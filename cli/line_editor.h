@@ -75,6 +75,8 @@ private:
     void paint(bool finished = false);
     /// Takes the entry off the screen and puts the terminal back, for others to print.
     void hide();
+    void begin_keys();
+    void end_keys();
     /// Goes to the next line if something was printed that didn't end its own.
     void leave_started_line();
 

@@ -4,7 +4,6 @@
 #include <unistd.h>
 
 #include "cli/line_editor.h"
-#include "io/raw_terminal.h"
 #include "io/terminal.h"
 #include "support/utf.h"
 
@@ -114,7 +113,7 @@ void LineEditor::paint(bool finished) {
 void LineEditor::hide() {
     write_all(STDOUT_FILENO, move_up(cursor_row_) + "\x1b[J");
     cursor_row_ = 0;
-    leave_raw_mode();
+    end_keys();
 }
 
 void LineEditor::leave_started_line() {

@@ -8,6 +8,7 @@
 #include "cli/repl.h"
 #include "io/process.h"
 #include "io/report.h"
+#include "io/standard_input.h"
 #include "io/style.h"
 #include "io/terminal.h"
 #include "support/project.h"
@@ -86,9 +87,9 @@ private:
     LineEditor::Outcome read_plain(std::string& entry) {
         do {
             const auto line = read_line();
-            if (!line && std::ferror(stdin)) return LineEditor::Outcome::Failed;
-            if (!line) return entry.empty() ? LineEditor::Outcome::Ended : LineEditor::Outcome::Submitted;
-            entry += utf::to_valid_utf8(*line) + '\n';
+            if (!line) return errno = line.error().code, LineEditor::Outcome::Failed;
+            if (!*line) return entry.empty() ? LineEditor::Outcome::Ended : LineEditor::Outcome::Submitted;
+            entry += utf::to_valid_utf8(**line) + '\n';
         } while (!is_complete_entry(entry));
         entry.pop_back();
         return LineEditor::Outcome::Submitted;

@@ -6,6 +6,7 @@
 
 #include "cli/replace_program.h"
 #include "io/http.h"
+#include "io/standard_input.h"
 #include "support/json_source.h"
 #include "support/project.h"
 
@@ -132,9 +133,10 @@ std::expected<std::string, CoreError> download(const ReleaseAsset& asset) {
 std::expected<bool, CoreError> confirm(const std::string& question) {
     std::fputs(question.c_str(), stdout);
     if (std::fflush(stdout) != 0) return fail("prompt_flush", system_error_text(errno));
-    std::string answer;
-    for (int c; (c = std::getchar()) != EOF && c != '\n';) answer += static_cast<char>(std::tolower(c));
-    if (std::ferror(stdin)) return fail("prompt_read", system_error_text(errno));
+    const auto line = read_line();
+    if (!line) return fail("prompt_read", system_error_text(line.error().code));
+    std::string answer = line->value_or("");
+    for (char& c : answer) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
     const std::size_t start = std::min(answer.find_first_not_of(" \t\r"), answer.size());
     answer = answer.substr(start, answer.find_last_not_of(" \t\r") + 1 - start);
     return answer == "y" || answer == "yes";

@@ -17,7 +17,7 @@
 namespace quillmere {
 
 void end_process(int status) {
-    leave_raw_mode();
+    restore_terminal();
     sqlite::close_all();
     // Not all files: that would wait for a thread that reads one.
     const bool failed = std::ferror(stdout);

@@ -1,35 +1,66 @@
 #include "io/raw_terminal.h"
 
+#include <signal.h>
 #include <termios.h>
 #include <unistd.h>
 
-#include "io/terminal.h"
+#include <atomic>
 
 namespace quillmere {
 
 namespace {
 
 termios usual;
-bool is_raw = false;
+std::atomic<bool> is_raw = false;
+std::atomic<const std::string*> exit_sequence = nullptr;  // a signal may read it at any time, so none is freed
+
+/// Only what a signal may do.
+void restore_and_end(int signal) {
+    restore_terminal();
+    ::signal(signal, SIG_DFL);
+    raise(signal);
+}
 
 }
 
-void enter_raw_mode() {
-    if (is_raw || tcgetattr(STDIN_FILENO, &usual) != 0) return;
+Io<> enter_raw_mode(Interrupt interrupt) {
+    if (!is_raw && tcgetattr(STDIN_FILENO, &usual) != 0) return std::unexpected(system_error());
     termios raw = usual;
+    const tcflag_t signals = interrupt == Interrupt::Interrupts ? 0 : ISIG;
     raw.c_iflag &= ~static_cast<tcflag_t>(BRKINT | ICRNL | INPCK | ISTRIP | IXON);
-    raw.c_lflag &= ~static_cast<tcflag_t>(ECHO | ICANON | IEXTEN | ISIG);
+    raw.c_lflag &= ~(static_cast<tcflag_t>(ECHO | ICANON | IEXTEN) | signals);
     raw.c_cc[VMIN] = 1;
     raw.c_cc[VTIME] = 0;
-    is_raw = tcsetattr(STDIN_FILENO, TCSADRAIN, &raw) == 0;
-    if (is_raw) write_all(STDOUT_FILENO, "\x1b[?2004h");  // pasted text comes between marks
+    if (tcsetattr(STDIN_FILENO, TCSADRAIN, &raw) != 0) return std::unexpected(system_error());
+    is_raw = true;
+    guard_terminal();
+    return {};
 }
 
 void leave_raw_mode() {
-    if (!is_raw) return;
-    is_raw = false;
-    write_all(STDOUT_FILENO, "\x1b[?2004l");
-    tcsetattr(STDIN_FILENO, TCSADRAIN, &usual);
+    if (is_raw.exchange(false)) tcsetattr(STDIN_FILENO, TCSADRAIN, &usual);
+}
+
+void set_exit_sequence(std::string text) {
+    exit_sequence = text.empty() ? nullptr : new const std::string(std::move(text));
+    guard_terminal();
+}
+
+void restore_terminal() {
+    leave_raw_mode();
+    const std::string* const text = exit_sequence.exchange(nullptr);
+    if (text && isatty(STDOUT_FILENO)) (void)!write(STDOUT_FILENO, text->data(), text->size());
+}
+
+void guard_terminal() {
+    if (!is_raw && !exit_sequence.load()) return;
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+        struct sigaction action {};
+        if (sigaction(signal, nullptr, &action) != 0 || action.sa_handler != SIG_DFL) continue;
+        action.sa_handler = restore_and_end;
+        action.sa_flags = SA_NODEFER;
+        sigaction(signal, &action, nullptr);
+    }
 }
 
 }

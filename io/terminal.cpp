@@ -74,15 +74,4 @@ void end_with_closed_pipe(int error) {
     std::raise(SIGPIPE);
 }
 
-std::optional<std::string> read_line() {
-    char* text = nullptr;
-    std::size_t capacity = 0;
-    const ssize_t length = getline(&text, &capacity, stdin);
-    const std::unique_ptr<char, decltype(&std::free)> owner(text, std::free);
-    if (length < 0) return std::nullopt;
-    std::string line(text, static_cast<std::size_t>(length));
-    if (line.ends_with('\n')) line.pop_back();
-    return line;
-}
-
 }

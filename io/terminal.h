@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cstddef>
-#include <optional>
 #include <string>
 #include <string_view>
 
@@ -33,9 +32,5 @@ constexpr char32_t visible(char32_t point) {
 bool write_all(int descriptor, std::string_view text);
 /// Ends the process, as a closed pipe ends others, if `error` says that nobody reads any more what it writes.
 void end_with_closed_pipe(int error);
-
-/// Waits for the next line of standard input; its line feed is left out. None at the end and after a failure, which
-/// std::ferror(stdin) then tells. All who read lines share what has been read ahead.
-std::optional<std::string> read_line();
 
 }

@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "extensions/profile.h"
+#include "io/standard_input.h"
 #include "io/terminal.h"
 #include "runtime/host_data.h"
 #include "support/number_text.h"
@@ -37,10 +38,11 @@ void internal_print_err(Agent& agent, Text text) { write(agent, STDERR_FILENO, t
 
 /// Blocks until there is a line. Null at the end of the input.
 ThrowOr<> internal_read_line(Agent& agent) {
-    auto line = read_line();
-    if (!line) return quor::null;
-    while (line->ends_with('\r')) line->pop_back();
-    return quor::make_string_from_utf8(agent, *line);
+    auto input = read_line();
+    if (!input || !*input) return quor::null;
+    std::string& line = **input;
+    while (line.ends_with('\r')) line.pop_back();
+    return quor::make_string_from_utf8(agent, line);
 }
 
 /// The text of a label that may be missing.

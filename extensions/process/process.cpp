@@ -1,7 +1,136 @@
+// The process itself: arguments, environment, signals, its end.
+
+#include "io/process.h"
+
+#include <csignal>
+#include <filesystem>
+#include <map>
+
+#include "engine/objects/array.h"
 #include "extensions/profile.h"
+#include "io/raw_terminal.h"
+#include "io/watch.h"
+#include "runtime/host_data.h"
+#include "support/project.h"
+#include "support/utf.h"
 
 namespace quillmere {
 
-constinit const Extension process_extension{.name = "quillmere:process"};
+namespace {
+
+struct SignalListener {
+    quor::Global<Value> callback;
+    std::optional<SignalWatch> watch;  // none for a signal that this system doesn't have
+};
+struct ProcessState {
+    std::map<std::string, SignalListener> listeners;  // by the signal's name
+};
+
+Value text_of(Agent& agent, const std::string& bytes) {
+    return quor::make_string_from_utf8(agent, utf::to_valid_utf8(bytes));
+}
+ThrowOr<> list_of(Agent& agent, const std::vector<std::string>& texts) {
+    std::vector<Value> values;
+    for (const std::string& text : texts) values.push_back(text_of(agent, text));
+    return quor::create_array(agent, values);
+}
+
+ThrowOr<> internal_exit(Agent& agent, Value, Arguments arguments, Gc gc) {
+    end_process(TRY(quor::ToInt32(agent, arguments[0], gc)));
+}
+
+ThrowOr<> internal_get_args(Agent& agent) { return list_of(agent, host_data(agent).profile.arguments); }
+std::string internal_get_version() { return std::string(program_version); }
+
+ThrowOr<> internal_get_exec_path(Agent& agent) {
+    std::error_code error;
+    const auto path = std::filesystem::read_symlink("/proc/self/exe", error);
+    if (!error) return text_of(agent, path);
+    return agent.throw_error(quor::ErrorType::Error, "Cannot locate the running executable " + error.message());
+}
+
+/// What can't be told is answered as a text that begins with "Error: ".
+std::string refusal(const CoreError& error) { return "Error: " + error.message; }
+
+ThrowOr<> internal_get_cwd(Agent& agent) {
+    std::error_code error;
+    const auto path = std::filesystem::current_path(error);
+    if (!error) return text_of(agent, path);
+    const std::string why = "Failed to get current working directory: " + system_error(error.value()).text;
+    return to_value(agent, refusal(make_error(ErrorKind::ProcessError, {"get_cwd", std::nullopt, "linux", why})));
+}
+
+// --- The environment
+
+ThrowOr<> internal_get_env(Agent& agent, Text name) {
+    const auto value = environment::get(name);
+    if (!value) return quor::undefined;
+    if (utf::is_valid_utf8(*value)) return to_value(agent, *value);
+    const std::string why = "Environment variable '" + name + "' contains invalid Unicode";
+    return to_value(agent, refusal(make_error(ErrorKind::EncodingError, {"UTF-8", why})));
+}
+ThrowOr<void> internal_set_env(Agent& agent, Text name, Text value) {
+    if (environment::set(name, value)) return {};
+    return agent.throw_error(quor::ErrorType::Error, system_error(EINVAL).text);
+}
+void internal_delete_env(Text name) { environment::remove(name); }
+ThrowOr<> internal_get_env_keys(Agent& agent) { return list_of(agent, environment::names()); }
+
+// --- Signals
+
+void run_listener(HostData& host, const std::string& name) {
+    host.agent->run_in_realm(host.realm, [&](Gc gc) {
+        const auto& listeners = host.state<ProcessState>().listeners;
+        const auto listener = listeners.find(name);
+        if (listener != listeners.end()) host.call_back(*listener->second.callback, {}, gc);
+    });
+}
+
+/// The program goes on as long as it listens.
+void remove_listener(HostData& host, const std::string& name) {
+    if (host.state<ProcessState>().listeners.erase(name) == 0) return;
+    --host.loop.pending;
+    guard_terminal();
+}
+
+ThrowOr<void> internal_add_signal_listener(Agent& agent, Text name, Value callback) {
+    if (!quor::is_callable(agent, callback)) return agent.throw_type_error("Signal listener must be a function");
+    // Ctrl+Break belongs to other systems: it is accepted, and never comes.
+    if (name != "SIGINT" && name != "SIGBREAK") return agent.throw_type_error("Unsupported signal: " + name);
+    HostData& host = host_data(agent);
+    remove_listener(host, name);
+    SignalListener listener{quor::Global(agent, callback), std::nullopt};
+    if (name == "SIGINT")
+        listener.watch.emplace(*host.loop.channel, SIGINT, [&host, name] { run_listener(host, name); });
+    host.state<ProcessState>().listeners.emplace(name, std::move(listener));
+    ++host.loop.pending;
+    return {};
+}
+void internal_remove_signal_listener(Agent& agent, Text name) { remove_listener(host_data(agent), name); }
+
+constexpr Op ops[] = {
+    {"internal_exit", internal_exit, 1},
+    {"internal_get_args", op<internal_get_args>, 0},
+    {"internal_get_version", op<internal_get_version>, 0},
+    {"internal_get_exec_path", op<internal_get_exec_path>, 0},
+    {"internal_get_cwd", op<internal_get_cwd>, 0},
+    {"internal_get_env", op<internal_get_env>, 1},
+    {"internal_set_env", op<internal_set_env>, 2},
+    {"internal_delete_env", op<internal_delete_env>, 1},
+    {"internal_get_env_keys", op<internal_get_env_keys>, 0},
+    {"internal_add_signal_listener", op<internal_add_signal_listener>, 2},
+    {"internal_remove_signal_listener", op<internal_remove_signal_listener>, 2},
+};
+
+}
+
+extern const ScriptSource process_modules[];
+
+constinit const Extension process_extension{
+    .name = "quillmere:process",
+    .ops = ops,
+    .modules = process_modules,
+    .init = [](HostData& host) { host.make_state<ProcessState>(); },
+};
 
 }

@@ -1,0 +1,31 @@
+// The standard streams of children: pipes, and a terminal that `script` makes.
+import { Command } from "quillmere:command";
+import { writeTextFileSync } from "quillmere:fs";
+import { execPath } from "quillmere:process";
+import { assertEqual } from "../fixtures/check.js";
+import { withFolder } from "../fixtures/folder.js";
+
+withFolder(folder => {
+    const run = (script, command) => {
+        writeTextFileSync(`${folder}/child.js`, `import { consoleSize, stderr, stdin, stdout } from "quillmere:tty"; ${script}`);
+        const child = `'${execPath()}' run '${folder}/child.js'`;
+        return new Command("bash", { args: ["-c", command.replace("CHILD", () => child)] }).outputSync().stdout;
+    };
+    const readAll = `
+        const p = new Uint8Array(4);
+        stdout.writeLine(stdin.readLine());
+        for (let size; (size = await stdin.read(p)) !== null;) { stdout.writeSync(p.subarray(0, size)); stdout.write("|"); }
+        stdout.write(String(await stdin.read(p)));`;
+    assertEqual(run(readAll, "printf 'one\\r\\n\\ntwo three' | CHILD"), "one\n\ntwo| thr|ee|null");
+    assertEqual(run("let n = 0; for await (const chunk of stdin.readable) n += chunk.length; console.log(n)", "head -c 300000 /dev/zero | CHILD"), "300000\n");
+    assertEqual(run("console.log(stdin.isTerminal(), stdout.isTerminal(), stderr.isTerminal())", "CHILD </dev/null 2>/dev/null"), "false false false\n");
+    assertEqual(run("for (const f of [() => stdin.setRaw(true), consoleSize]) try { f() } catch (e) { console.log(`${e}`) }",
+        "CHILD </dev/null 2>/dev/null"),
+    "NotSupported: stdin is not a terminal\nNotSupported: consoleSize needs a terminal\n");
+    // A stream that nobody reads any more does not hold up the end.
+    assertEqual(run("const r = stdin.readable.getReader(); const p = r.read(); await r.cancel(); console.log((await p).done)", "sleep 20 | CHILD & wait $!"), "true\n");
+
+    const terminal = "(sleep 0.5; printf 'a'; sleep 0.5; printf '\\003') | script -qec \"stty rows 20 cols 70; CHILD; stty -a | grep -o ' .echo '\" /dev/null";
+    const keys = "const p = new Uint8Array(9); console.log(consoleSize().columns, consoleSize().rows); stdin.setRaw(true, { cbreak: CBREAK }); await stdin.read(p); console.log(p[0]); await stdin.read(p); console.log(p[0]);";
+    assertEqual(run(keys.replace("CBREAK", "false"), terminal).replaceAll("\r", ""), "70 20\n97\n3\n");
+});
