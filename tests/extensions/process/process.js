@@ -46,10 +46,11 @@ withFolder(folder => {
             console.log("second");
             process.removeSignalListener("SIGINT", first);
             if (++count === 2) process.removeSignalListener("SIGINT", second);
-            kill();
+            setTimeout(kill);
         };
         process.addSignalListener("SIGINT", first);
         process.addSignalListener("SIGINT", second);
         kill();
-        setTimeout(() => console.log("late"), 5000);`).replace(/Error in.*\n/, "|"), "SIGINT first\n|second\nsecond\n".replace("|", ""));
+        setTimeout(() => console.log("late"), 5000);`).replace(/\x1b.*\n/, ""),
+    "SIGINT first\nsecond\nsecond\n");
 });
