@@ -1,5 +1,7 @@
 // The Cache API. Requests are told apart by the exact text of their address; responses are kept whole.
 
+import { fetch } from "quillmere:internal/fetch/fetch";
+import { Response } from "quillmere:internal/fetch/response";
 import { defineProperty, isObject, List, resolved, toText } from "quillmere:internal/kit";
 
 const ops = __quillmere__, { cachedResponses, cachedAnywhere, cacheResponse } = import.meta.native;

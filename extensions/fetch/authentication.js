@@ -1,10 +1,11 @@
-// HTTP authentication (RFC 7617, RFC 7616): what servers ask for, and what answers them. Credentials are kept in memory only, by
-// origin and realm, and only scripts put them there.
+// HTTP authentication (RFC 7617, RFC 7616): what servers ask for, and what answers them. Credentials are kept in memory
+// only, by origin and realm, and only scripts put them there.
 
+import { console } from "quillmere:internal/console";
 import { List, SafeMap } from "quillmere:internal/kit";
+import { URL } from "quillmere:internal/url";
 
-const { digest, encodeText, fillRandom } = import.meta.native;
-const { btoa, console, URL } = globalThis;
+const { btoa, digest, encodeText, fillRandom } = import.meta.native;
 
 // --- Challenges
 
@@ -28,7 +29,9 @@ const parseChallenge = text => {
     const values = { __proto__: null };
     for (const parameter of splitAtCommas(text.slice(blank), () => true)) {
         const equals = parameter.indexOf("=");
-        if (equals >= 0) values[parameter.slice(0, equals).trim().toLowerCase()] = parameter.slice(equals + 1).replaceAll('"', "").trim();
+        if (equals < 0) continue;
+        const name = parameter.slice(0, equals).trim().toLowerCase();
+        values[name] = parameter.slice(equals + 1).replaceAll('"', "").trim();
     }
     const { realm, charset, domain, nonce, opaque, stale, algorithm, userhash, qop } = values;
     return {

@@ -1,14 +1,14 @@
-// The bodies of requests and responses. A body is what it was made from: a text, bytes, a stream, or something that has yet to
-// arrive. Its stream is made when somebody asks for it, and most never do.
+// The bodies of requests and responses. A body is what it was made from: a text, bytes, a stream, or something that has
+// yet to arrive. Its stream is made when somebody asks for it, and most never do.
 
 import { findHeader, setHeader } from "quillmere:internal/fetch/headers";
 import { encodeForm } from "quillmere:internal/fetch/multipart";
 import { bytesOf, isBlob } from "quillmere:internal/file/blob";
 import { FormData } from "quillmere:internal/file/form_data";
 import { call, defineClass, isObject, List, load, receiver, upon } from "quillmere:internal/kit";
+import { URLSearchParams } from "quillmere:internal/url";
 
 const { encodeText, joinParts } = import.meta.native;
-const { URLSearchParams } = globalThis;
 
 const streams = () => load("quillmere:internal/streams/readable");
 

@@ -1,5 +1,5 @@
-// The HTTP cache of fetch (RFC 9111), in memory: answers to GET that say how long they are good for, or how to ask whether they
-// still are. Those that depend on headers of the request have an entry for each combination.
+// The HTTP cache of fetch (RFC 9111), in memory: answers to GET that say how long they are good for, or how to ask
+// whether they still are. Those that depend on headers of the request have an entry for each combination.
 
 import { copyList, getHeader, lowerName } from "quillmere:internal/fetch/headers";
 import { List, SafeMap } from "quillmere:internal/kit";
@@ -14,7 +14,8 @@ const first = (list, name) => List.from(list ?? []).find(pair => lowerName(pair[
 const sizeOf = ({ response }) => 1000 + (response.body?.length ?? 0);
 
 const addressOf = url => `${url?.href ?? url}`.replace(/#.*$/s, "");
-export const __cacheKey = request => `${(request.method ?? "GET").toUpperCase()} ${addressOf(request.currentURL ?? request.url)}`;
+const methodOf = request => (request.method ?? "GET").toUpperCase();
+export const __cacheKey = request => `${methodOf(request)} ${addressOf(request.currentURL ?? request.url)}`;
 
 const readControl = list => {
     const control = { maxAge: null, noStore: false, noCache: false, mustRevalidate: false };
@@ -45,7 +46,7 @@ const readLife = list => {
 };
 
 export const __cacheIsCacheable = (request, { status, headersList }) => {
-    if ((request.method ?? "GET").toUpperCase() !== "GET" || !/^(200|203|300|301|308|410)$/.test(status)) return false;
+    if (methodOf(request) !== "GET" || !/^(200|203|300|301|308|410)$/.test(status)) return false;
     const { maxAge, noStore, noCache } = readControl(headersList);
     if (noStore || varyNames(headersList).includes("*")) return false;
     const has = name => first(headersList, name) !== undefined;
@@ -76,10 +77,12 @@ const forget = key => {
 
 export const __cacheStore = (request, response) => {
     if (!__cacheIsCacheable(request, response)) return;
-    const { status, statusText, headersList, body } = response, age = parseInt(first(headersList, "age"), 10);
+    const { status, statusText } = response, headersList = copyList(response.headersList);
+    const body = response.body instanceof Uint8Array ? response.body.slice() : null;
+    const age = parseInt(first(headersList, "age"), 10);
     const entry = {
-        response: { status, statusText, headersList: copyList(headersList), body: body instanceof Uint8Array ? body.slice() : null },
-        vary: varyOf(request, response), storedAt: Date.now(), age: Number.isNaN(age) ? null : age, ...readLife(headersList),
+        response: { status, statusText, headersList, body }, vary: varyOf(request, response), storedAt: Date.now(),
+        age: Number.isNaN(age) ? null : age, ...readLife(headersList),
     };
     const key = __cacheKey(request), entries = store.get(key) ?? new List();
     const place = entries.findIndex(each => matches(each, request));

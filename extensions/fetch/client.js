@@ -1,16 +1,17 @@
-// The HTTP/1.1 client of fetch: one exchange with a server, perhaps through a proxy. A connection belongs to the exchange, then to
-// the body of the answer, then to the pool or to nobody; each hands it on or closes it, whatever happens.
+// The HTTP/1.1 client of fetch: one exchange with a server, perhaps through a proxy. A connection belongs to the
+// exchange, then to the body of the answer, then to the pool or to nobody; each hands it on or closes it, whatever
+// happens.
 
 import { piecesOf } from "quillmere:internal/fetch/body";
 import { getHeader, lowerName } from "quillmere:internal/fetch/headers";
 import { __poolAcquire, __poolRelease, evictOldest } from "quillmere:internal/fetch/pool";
 import { List, upon } from "quillmere:internal/kit";
+import { URL } from "quillmere:internal/url";
 
 const {
-    httpBody, httpClose, httpDecode, httpFields, httpIsFree, httpNextResponse, httpSend, httpSendChunk, httpUnread, httpWhole,
-    streamConnect, streamOpen, streamStartTls,
+    btoa, httpBody, httpClose, httpDecode, httpFields, httpIsFree, httpNextResponse, httpSend, httpSendChunk, httpUnread,
+    httpWhole, streamConnect, streamOpen, streamStartTls,
 } = import.meta.native;
-const { btoa, decodeURIComponent, URL } = globalThis;
 const ops = __quillmere__;
 
 const mostIdle = 100;
@@ -46,9 +47,9 @@ const proxyFor = url => {
     if (!text) return null;
     try {
         const proxy = new URL(text), { username, password } = proxy;
-        const login = username || password
-            ? `Proxy-Authorization: Basic ${btoa(`${decodeURIComponent(username)}:${decodeURIComponent(password)}`)}\r\n` : "";
-        return { proxy, login };
+        if (!username && !password) return { proxy, login: "" };
+        const login = btoa(`${decodeURIComponent(username)}:${decodeURIComponent(password)}`);
+        return { proxy, login: `Proxy-Authorization: Basic ${login}\r\n` };
     } catch {
         return null;
     }
@@ -206,8 +207,8 @@ class Arriving {
     cancel() { this.#end(); }
 }
 
-/// Reads the answer as far as it has to be. `mayStore(status, list)` says whether the cache wants all of the body, if that is
-/// short.
+/// Reads the answer as far as it has to be. `mayStore(status, list)` says whether the cache wants all of the body, if
+/// that is short.
 const readAnswer = async (control, toHead, key, mayStore) => {
     const { id } = control;
     let [status, statusText, lines, body] = await httpNextResponse(id, toHead);
@@ -229,8 +230,8 @@ const readAnswer = async (control, toHead, key, mayStore) => {
     return { status, statusText, headersList, body: body.length ? body : null };
 };
 
-/// One exchange: {status, statusText, headersList, body}, the body being null, bytes or an origin of bytes. `control` ends it on
-/// an abort, and is told when the connection is no longer needed.
+/// One exchange: {status, statusText, headersList, body}, the body being null, bytes or an origin of bytes. `control`
+/// ends it on an abort, and is told when the connection is no longer needed.
 export const exchange = async (request, bytes, control, mayStore) => {
     const url = request.currentURL, via = proxyFor(url), { method } = request;
     const keeps = !via && method === "GET" && !bytes?.length && !request.streamingUpload;

@@ -1,8 +1,7 @@
 // The cookies of a runtime (RFC 6265), in memory only. Those without a Domain go to subdomains, too.
 
 import { List, SafeMap } from "quillmere:internal/kit";
-
-const { URL } = globalThis;
+import { URL } from "quillmere:internal/url";
 
 /// By domain, path and name.
 const jar = new SafeMap();

@@ -1,5 +1,5 @@
-// The CORS protocol and filtered responses of the Fetch Standard, on the records of fetch. A server program has no origin, so
-// fetch() itself filters nothing; these are for programs that answer or check for pages.
+// The CORS protocol and filtered responses of the Fetch Standard, on the records of fetch. A server program has no
+// origin, so fetch() itself filters nothing; these are for programs that answer or check for pages.
 
 import { copyList, lowerName } from "quillmere:internal/fetch/headers";
 import { List, SafeSet } from "quillmere:internal/kit";
@@ -78,7 +78,9 @@ export const createCORSPreflightRequest = request => {
 
 const filtered = (response, type, keeps) => {
     const headersList = [];
-    for (const pair of copyList(response.headersList)) if (keeps(lowerName(pair[0]))) headersList[headersList.length] = pair;
+    for (const pair of copyList(response.headersList)) {
+        if (keeps(lowerName(pair[0]))) headersList[headersList.length] = pair;
+    }
     return { ...response, type, headersList, internalResponse: response };
 };
 const isPublic = name => !secretResponseHeaders.has(name);

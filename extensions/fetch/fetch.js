@@ -1,8 +1,8 @@
-// fetch(), after the Fetch Standard: main fetch, HTTP fetch, redirects, cache. A server program has no page, so it has no origin
-// either: nothing is preflighted, and no answer is hidden.
+// fetch(), after the Fetch Standard: main fetch, HTTP fetch, redirects, cache. A server program has no page, so it has no
+// origin either: nothing is preflighted, and no answer is hidden.
 //
-// What pages need besides (cookies, credentials, cache, integrity ...) are functions on the global object, which are looked up at
-// each use. A script may replace one, or delete it and so switch its step off.
+// What pages need besides (cookies, credentials, cache, integrity ...) are functions on the global object, which are
+// looked up at each use. A script may replace one, or delete it and so switch its step off.
 
 import { bytesBody, originBody } from "quillmere:internal/fetch/body";
 import { Control, exchange } from "quillmere:internal/fetch/client";
@@ -12,14 +12,17 @@ import { Request, requestRecord, signalOf } from "quillmere:internal/fetch/reque
 import { responseOf } from "quillmere:internal/fetch/response";
 import { isLocal, readLocal } from "quillmere:internal/fetch/schemes";
 import { apply, call, List, newPromise, reject, resolve, SafeSet, upon } from "quillmere:internal/kit";
+import { URL } from "quillmere:internal/url";
+import { DOMException } from "quillmere:internal/web/dom_exception";
+import { EventTarget } from "quillmere:internal/web/events";
 
-const { URL } = globalThis;
+const { addEventListener, removeEventListener } = EventTarget.prototype;
 
 const badPorts = new SafeSet([
-    1, 7, 9, 11, 13, 15, 17, 19, 20, 21, 22, 23, 25, 37, 42, 43, 53, 69, 77, 79, 87, 95, 101, 102, 103, 104, 109, 110, 111, 113,
-    115, 117, 119, 123, 135, 137, 139, 143, 161, 179, 389, 427, 465, 512, 513, 514, 515, 526, 530, 531, 532, 540, 548, 554, 556,
-    563, 587, 601, 636, 989, 990, 993, 995, 1719, 1720, 1723, 2049, 3659, 4045, 5060, 5061, 6000, 6566, 6665, 6666, 6667, 6668,
-    6669, 6697, 10080,
+    1, 7, 9, 11, 13, 15, 17, 19, 20, 21, 22, 23, 25, 37, 42, 43, 53, 69, 77, 79, 87, 95, 101, 102, 103, 104, 109, 110,
+    111, 113, 115, 117, 119, 123, 135, 137, 139, 143, 161, 179, 389, 427, 465, 512, 513, 514, 515, 526, 530, 531, 532,
+    540, 548, 554, 556, 563, 587, 601, 636, 989, 990, 993, 995, 1719, 1720, 1723, 2049, 3659, 4045, 5060, 5061, 6000,
+    6566, 6665, 6666, 6667, 6668, 6669, 6697, 10080,
 ]);
 const mostRedirects = 20;
 
@@ -195,7 +198,8 @@ const followRedirect = async (request, response, control) => {
         return networkError();
     }
     const { method } = request;
-    if ((status === 301 || status === 302) && method === "POST" || status === 303 && method !== "GET" && method !== "HEAD") {
+    const isPost = method === "POST", keepsMethod = method === "GET" || method === "HEAD";
+    if ((status === 301 || status === 302) && isPost || status === 303 && !keepsMethod) {
         request.method = "GET";
         request.bodyInner = null;
         request.bytes = undefined;
@@ -215,7 +219,8 @@ const followRedirect = async (request, response, control) => {
 
 const httpFetch = async (request, control) => {
     const response = await networkOrCacheFetch(request, control);
-    if (request.responseTainting === "opaque" && hook("__corpCheck")?.(request, response) === false) return refuse(response);
+    const isOpaque = request.responseTainting === "opaque";
+    if (isOpaque && hook("__corpCheck")?.(request, response) === false) return refuse(response);
     if (!/^30[12378]$/.test(response.status)) return response;
     if (request.redirect === "error") return refuse(response);
     if (request.redirect === "manual") {
@@ -228,9 +233,9 @@ const httpFetch = async (request, control) => {
 // --- Main fetch
 
 const localFetch = async request => {
-    const found = await readLocal(request.currentURL, request.method);
+    const { protocol } = request.currentURL, found = await readLocal(request.currentURL, request.method);
     if (!found) return networkError();
-    const { protocol } = request.currentURL, type = ["Content-Type", found[0]], length = ["Content-Length", `${found[1].length}`];
+    const type = ["Content-Type", found[0]], length = ["Content-Length", `${found[1].length}`];
     const headersList = protocol === "blob:" ? [length, type] : protocol === "file:" ? [type, length] : [type];
     return newResponse(request, 200, "OK", headersList, found[1]);
 };
@@ -263,7 +268,8 @@ const checkIntegrity = async (request, response) => {
 const mainFetch = async (request, control) => {
     const response = await anyFetch(request, control);
     if (response.type === "error") return response;
-    if (hook("__shouldResponseToRequestBeBlockedAsMixedContent")?.(request, response) === "blocked") return refuse(response);
+    const mixes = hook("__shouldResponseToRequestBeBlockedAsMixedContent");
+    if (mixes?.(request, response) === "blocked") return refuse(response);
     if (request.method === "HEAD" || hasNoBody(response.status)) dropBody(response);
     return checkIntegrity(request, response);
 };
@@ -285,7 +291,6 @@ const deliver = (request, response) => {
 
 /// Calls `abort` when the signal does. Answers how to stop listening.
 const listen = (signal, abort) => {
-    const { addEventListener, removeEventListener } = EventTarget.prototype;
     apply(addEventListener, signal, ["abort", abort]);
     return () => apply(removeEventListener, signal, ["abort", abort]);
 };

@@ -1,7 +1,9 @@
-// Headers, after the Fetch Standard. A header list is an array of [name, value] in the order in which they came. Requests and
-// responses share theirs with their Headers, so nothing here replaces a list behind their back.
+// Headers, after the Fetch Standard. A header list is an array of [name, value] in the order in which they came. Requests
+// and responses share theirs with their Headers, so nothing here replaces a list behind their back.
 
-import { apply, define, defineClass, isArray, isObject, ownKeys, receiver, requireArguments, toText } from "quillmere:internal/kit";
+import {
+    apply, define, defineClass, isArray, isObject, ownKeys, receiver, requireArguments, toText,
+} from "quillmere:internal/kit";
 
 const { httpFields } = import.meta.native;
 
@@ -38,7 +40,9 @@ export const copyList = list => {
     for (let i = 0; i < list.length; i++) copy[i] = [list[i][0], list[i][1]];
     return copy;
 };
-const addHeader = (list, name, value) => define(list, list.length, [findHeader(list, lowerName(name))?.[0] ?? name, value], true);
+/// The name stays as it was first written.
+const addHeader = (list, name, value) =>
+    define(list, list.length, [findHeader(list, lowerName(name))?.[0] ?? name, value], true);
 /// Leaves the last entry of the name, with the new value.
 export const setHeader = (list, name, value) => {
     const lowered = lowerName(name);

@@ -2,12 +2,12 @@
 
 import { Blob } from "quillmere:internal/file/blob";
 import { FormData } from "quillmere:internal/file/form_data";
-import { call, defineClass, parseJSON, receiver, resolved, upon } from "quillmere:internal/kit";
 import { isDisturbed, spend, staticSource } from "quillmere:internal/fetch/body";
 import { parseForm } from "quillmere:internal/fetch/multipart";
+import { call, defineClass, parseJSON, receiver, resolved, upon } from "quillmere:internal/kit";
+import { URLSearchParams } from "quillmere:internal/url";
 
 const { decodeText } = import.meta.native;
-const { URLSearchParams } = globalThis;
 
 const fail = reason => { throw reason; };
 const consumed = (body, convert) => upon(body.consume(), convert, fail);
@@ -16,7 +16,8 @@ const toText = bytes => decodeText(bytes, "utf-8", false, false);
 export const consumeBytes = body => body.consume();
 export const consumeArrayBuffer = body => consumed(body, bytes =>
     bytes.length === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer);
-export const consumeBlob = (body, type) => consumed(body, bytes => new Blob([bytes], { __proto__: null, type: type ?? "" }));
+const toBlob = (parts, type) => new Blob(parts, { __proto__: null, type: type ?? "" });
+export const consumeBlob = (body, type) => consumed(body, bytes => toBlob([bytes], type));
 export const consumeText = body => {
     const source = staticSource(body);
     if (typeof source !== "string") return consumed(body, toText);
@@ -89,7 +90,7 @@ export class BodyMixin {
     blob() {
         return call(() => {
             const type = this[CONTENT_TYPE_SYMBOL];
-            return stateOf(this).body ? consumeBlob(take(stateOf(this)), type) : new Blob([], { __proto__: null, type: type ?? "" });
+            return stateOf(this).body ? consumeBlob(take(stateOf(this)), type) : toBlob([], type);
         });
     }
     bytes() { return call(() => stateOf(this).body ? consumeBytes(take(stateOf(this))) : new Uint8Array(0)); }

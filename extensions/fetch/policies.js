@@ -1,10 +1,11 @@
 // What may stop an answer: Cross-Origin-Resource-Policy, mixed content, and the digests that a request expects.
 
+import { console } from "quillmere:internal/console";
 import { lowerName } from "quillmere:internal/fetch/headers";
 import { List } from "quillmere:internal/kit";
+import { URL } from "quillmere:internal/url";
 
-const { digest } = import.meta.native;
-const { btoa, console, URL } = globalThis;
+const { digest, toBase64 } = import.meta.native;
 
 const parse = text => {
     try {
@@ -70,12 +71,7 @@ const parseIntegrity = text => {
     const strongest = ["sha512", "sha384", "sha256"].find(name => entries.some(entry => entry.algorithm === name));
     return entries.filter(entry => entry.algorithm === strongest);
 };
-const digestText = (algorithm, body) => {
-    const hash = digest(algorithm.replace("sha", "SHA-"), body ?? new Uint8Array(0));
-    let binary = "";
-    for (let i = 0; i < hash.length; i++) binary += String.fromCharCode(hash[i]);
-    return btoa(binary);
-};
+const digestText = (algorithm, body) => toBase64(digest(algorithm.replace("sha", "SHA-"), body ?? new Uint8Array(0)));
 
 export const __doesResponseMatchIntegrityMetadata = async ({ integrity }, { body, type }) => {
     const entries = parseIntegrity(integrity ?? "");

@@ -8,8 +8,8 @@ import {
     BODY_SYMBOL, BodyMixin, CONTENT_TYPE_SYMBOL, STREAMING_UPLOAD_SYMBOL,
 } from "quillmere:internal/fetch/mixin";
 import { defineClass, dictionary, isObject, keys, receiver, toText } from "quillmere:internal/kit";
-
-const { URL } = globalThis;
+import { URL } from "quillmere:internal/url";
+import { AbortController } from "quillmere:internal/web/events";
 
 /// What a request says.
 const newRecord = url => ({

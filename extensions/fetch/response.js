@@ -6,9 +6,9 @@ import {
 } from "quillmere:internal/fetch/headers";
 import { BODY_SYMBOL, BodyMixin, CONTENT_TYPE_SYMBOL } from "quillmere:internal/fetch/mixin";
 import { defineClass, dictionary, isArray, receiver, toJSON, toText } from "quillmere:internal/kit";
+import { URL } from "quillmere:internal/url";
 
 const { encodeText } = import.meta.native;
-const { URL } = globalThis;
 
 const hasNoBody = status => status === 101 || status === 103 || status === 204 || status === 205 || status === 304;
 

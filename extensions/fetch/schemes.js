@@ -1,11 +1,10 @@
-// What fetch delivers without a server: addresses that begin with "about:", "blob:", "data:" and "file:". Each function answers
-// [content type, bytes], or undefined when there is no such thing.
+// What fetch delivers without a server: addresses that begin with "about:", "blob:", "data:" and "file:". Each function
+// answers [content type, bytes], or undefined when there is no such thing.
 
 import { bytesOf, isBlob } from "quillmere:internal/file/blob";
 import { load } from "quillmere:internal/kit";
 
-const { encodeText } = import.meta.native;
-const { atob, decodeURIComponent } = globalThis;
+const { atob, encodeText } = import.meta.native;
 
 /// The bytes behind a text in which "%20" stands for a blank.
 const decodePercent = text => {

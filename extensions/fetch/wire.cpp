@@ -1,19 +1,21 @@
 // HTTP/1.1 for embedded sources (`import.meta.native`): heads and framing are read here, everything else in script. The
 // ids are those of streamOpen() and streamAccept().
 //
-//     httpNextRequest(id)             [method, target, version, fields, body]; undefined: the peer has ended, or is
-//     refused httpSend(id, head, body)        `body`: text, bytes or undefined. undefined when all went out at once, as
-//     nearly always httpSendChunk(id, bytes)        likewise; no bytes: the last chunk httpNextResponse(id, toHead)
-//     [status, reason, fields, length]; the length is null when nobody told it httpBody(id, coding)            the next
-//     piece, decoded; empty at the end httpWhole(id, most, coding)     all that is left; undefined when that is longer,
-//     and then nothing is lost httpIsFree(id)                  whether it can take another exchange httpClose(id,
-//     politely)         a server's last answer must arrive before the connection goes: `politely` sees to it
+//     httpNextRequest(id)             [method, target, version, fields, body, stays]; undefined: there is none, or it
+//                                     is refused. `stays`: whether the connection may take another one behind it
+//     httpSend(id, head, body, tail)  undefined when all went out at once, as nearly always. `body`: text, bytes or
+//                                     undefined; with a `tail`, its length is written between the head and that
+//     httpSendChunk(id, bytes)        likewise; no bytes: the last chunk
+//     httpNextResponse(id, toHead)    [status, reason, fields, body]; the body is undefined unless all of it is there
+//     httpBody(id, coding)            the next piece, decoded; empty at the end
+//     httpWhole(id, most, coding)     all that is left; undefined when that is longer, and then nothing is lost
+//     httpIsFree(id)                  whether it can take another exchange
+//     httpClose(id, politely)         a server's last answer must arrive before the connection goes: `politely`
 //     httpUnread(id)                  the bytes behind an upgrade. From here on the script uses the stream itself
 //     httpFields(fields)              the list of [name, value]
 //     httpDecode(bytes, coding)       a whole body decoded; throws
 //
-// `fields` is a text, since most handlers never ask for it. What waits answers a promise, which is rejected with a
-// text.
+// `fields` is a text, since most handlers never ask for it. What waits answers a promise, which is rejected with texts.
 
 #include "engine/objects/array.h"
 #include "engine/objects/buffer.h"

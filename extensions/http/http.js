@@ -1,10 +1,12 @@
-// serve(): an HTTP/1.1 server. Heads and framing are read natively; what a request is and which bytes answer it is said here.
+// serve(): an HTTP/1.1 server. Heads and framing are read natively; what a request is and which bytes answer it is said
+// here.
 
 import { bytesBody, piecesOf, staticSource } from "quillmere:internal/fetch/body";
 import { takeBody } from "quillmere:internal/fetch/mixin";
 import { receivedRequest } from "quillmere:internal/fetch/request";
 import { Response } from "quillmere:internal/fetch/response";
-import { parseJSON } from "quillmere:internal/kit";
+import { parseJSON, report } from "quillmere:internal/kit";
+import { URL } from "quillmere:internal/url";
 import { WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
 
 export { upgradeWebSocket } from "quillmere-internal:websocket";
@@ -30,7 +32,9 @@ const writeHead = ({ status, statusText, headersList }) => {
             continue;
         }
         if (name.length === 17 && name.toLowerCase() === "transfer-encoding") continue;
-        if (name.length === 10 && name.toLowerCase() === "connection") connection = `${connection ?? ""},${value.toLowerCase()}`;
+        if (name.length === 10 && name.toLowerCase() === "connection") {
+            connection = `${connection ?? ""},${value.toLowerCase()}`;
+        }
         text += `${name}: ${value}\r\n`;
     }
     return { text, length, connection };
@@ -121,7 +125,7 @@ const serveConnection = async (id, { handler, origin }) => {
             answered = true;
         }
     } catch (error) {
-        console.error("Error in request handler:", error);
+        report("Error in request handler:", error);
     }
     httpClose(id, answered);
 };
@@ -135,7 +139,7 @@ const acceptConnections = async (listener, options) => {
             serveConnection(id, options);
         } catch (error) {
             if (`${error}`.includes("(os error 125)")) return;  // somebody has closed the listener
-            console.error("Error accepting connection:", error);
+            report("Error accepting connection:", error);
             await wait(100);
         }
     }
@@ -164,12 +168,12 @@ export async function serve(handlerOrOptions, maybeOptions) {
 
     const shares = parallel > 1 || options.reusePort === true || isWorker;
     const listener = parseJSON(ops.tcp_listen(hostname, `${options.port ?? 8080}`, `${shares}`));
-    if (!listener.success) return console.error("Failed to create listener:", listener.error);
+    if (!listener.success) return report("Failed to create listener:", listener.error);
     const port = +/\d+$/.exec(listener.localAddr)[0];
     try {
         options.onListen?.({ hostname, port });
     } catch (error) {
-        console.error("onListen callback threw:", error);
+        report("onListen callback threw:", error);
     }
     const host = hostname.includes(":") ? `[${hostname}]` : hostname;
     await acceptConnections(`${listener.resourceId}`, { handler, origin: `http://${host}:${port}` });

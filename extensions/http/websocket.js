@@ -4,15 +4,15 @@ import { isToken } from "quillmere:internal/fetch/headers";
 import { Response } from "quillmere:internal/fetch/response";
 import { Blob, bytesOf, isBlob } from "quillmere:internal/file/blob";
 import { apply, call, define, defineClass, isArray, List, receiver, toText, upon } from "quillmere:internal/kit";
+import { URL } from "quillmere:internal/url";
+import { DOMException } from "quillmere:internal/web/dom_exception";
+import { CloseEvent, ErrorEvent, Event, EventTarget, MessageEvent } from "quillmere:internal/web/events";
+import { queueMicrotask } from "quillmere:internal/web/microtask";
 
 const {
-    decodeText, digest, encodeText, fillRandom, findBytes, httpFields, joinParts, streamClose, streamConnect, streamOpen,
-    streamRead, streamWrite, webSocketBytes, webSocketFrame,
+    clearInterval, decodeText, digest, encodeText, fillRandom, findBytes, httpFields, joinParts, setInterval, streamClose,
+    streamConnect, streamOpen, streamRead, streamWrite, toBase64, webSocketBytes, webSocketFrame,
 } = import.meta.native;
-const {
-    btoa, clearInterval, CloseEvent, Date, DOMException, ErrorEvent, Event, EventTarget, MessageEvent, queueMicrotask,
-    setInterval, URL,
-} = globalThis;
 const { dispatchEvent, addEventListener, removeEventListener } = EventTarget.prototype;
 
 const CONNECTING = 0, OPEN = 1, CLOSING = 2, CLOSED = 3;
@@ -22,11 +22,6 @@ const longestHead = 64 * 1024;
 
 export const WS_UPGRADE_SYMBOL = Symbol.for("quillmere.ws.upgrade");
 
-const toBase64 = bytes => {
-    let binary = "";
-    for (let i = 0; i < bytes.length; i++) binary += String.fromCharCode(bytes[i]);
-    return btoa(binary);
-};
 const text = bytes => decodeText(bytes, "utf-8", false, true);
 
 /// What a server answers to a key.
@@ -79,7 +74,7 @@ const shakeHands = async (id, url, protocols) => {
 };
 
 const connect = async (socket, state, url, protocols) => {
-    const id = streamOpen(), secure = url.protocol === "wss:";
+    const id = state.connection = streamOpen(), secure = url.protocol === "wss:";
     const host = url.hostname.replace(/^\[|\]$/g, "");
     try {
         await streamConnect(id, host, +url.port || (secure ? 443 : 80), secure ? { serverName: host } : undefined);
@@ -106,7 +101,8 @@ const connect = async (socket, state, url, protocols) => {
 
 const newState = (url, isServer) => ({
     url, isServer, readyState: CONNECTING, protocol: "", binaryType: "blob", bufferedAmount: 0,
-    transport: null, writes: upon(call(() => {})), closeSent: false, idle: 0, idleTimer: undefined, lastActivity: Date.now(),
+    connection: undefined, transport: null, writes: upon(call(() => {})), closeSent: false,
+    idle: 0, idleTimer: undefined, lastActivity: Date.now(),
     handlers: { __proto__: null, open: null, message: null, error: null, close: null },
 });
 
@@ -130,9 +126,10 @@ const finish = (socket, state, code, reason, wasClean) => {
     if (state.readyState === CLOSED) return;
     state.readyState = CLOSED;
     clearInterval(state.idleTimer);
-    const { transport } = state;
+    const { connection, transport } = state;
     state.transport = null;
     if (transport) upon(state.writes, () => transport.close());
+    else if (connection !== undefined) streamClose(connection);  // ends the connecting, too
     fire(socket, new CloseEvent("close", { code, reason, wasClean }));
 };
 const fail = (socket, state, message) => {

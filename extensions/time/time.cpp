@@ -96,7 +96,11 @@ ThrowOr<> internal_sleep(Agent& agent, Value, Arguments arguments, Gc gc) {
 }
 
 constexpr Op ops[] = {{"internal_sleep", internal_sleep, 1}};
-constexpr Op native_ops[] = {{"setTimeout", set_timeout, 2}};
+constexpr Op native_ops[] = {
+    {"setInterval", set_interval, 2},
+    {"clearInterval", op<clear_timer>, 1},
+    {"setTimeout", set_timeout, 2},
+};
 constexpr Op global_ops[] = {
     {"setInterval", set_interval, 2},
     {"clearInterval", op<clear_timer>, 1},

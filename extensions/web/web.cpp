@@ -34,6 +34,7 @@ ThrowOr<std::string> latin1_bytes(Agent& agent, const std::string& text) {
     return bytes;
 }
 
+std::string to_base64(Bytes data) { return base64_encode(data.text()); }
 ThrowOr<std::string> btoa(Agent& agent, Text data) { return base64_encode(TRY(latin1_bytes(agent, data))); }
 
 ThrowOr<std::string> atob(Agent& agent, Text data) {
@@ -164,6 +165,9 @@ constexpr Op native_ops[] = {
     {"encodeText", encode_text, 1},
     {"encodeTextInto", encode_text_into, 2},
     {"decodeText", op<decode_text>, 4},
+    {"btoa", op<btoa>, 1},
+    {"atob", op<atob>, 1},
+    {"toBase64", op<to_base64>, 1},
 };
 constexpr Op global_ops[] = {{"btoa", op<btoa>, 1}, {"atob", op<atob>, 1}};
 
