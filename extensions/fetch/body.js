@@ -228,6 +228,8 @@ export const extractBody = value => {
         body = textBody(value.toString());
         contentType = "application/x-www-form-urlencoded;charset=UTF-8";
     } else if (isStream(value)) {
+        const { disturbed, reader } = streams().readState(value);
+        if (disturbed || reader) throw new TypeError("Body is unusable");
         body = new InnerBody(value);
     } else {
         throw new TypeError("Invalid BodyInit type");

@@ -2,7 +2,7 @@
 // and responses share theirs with their Headers, so nothing here replaces a list behind their back.
 
 import {
-    apply, define, defineClass, isArray, isObject, ownKeys, receiver, requireArguments, toText,
+    apply, define, defineClass, defineIterator, isArray, isObject, ownKeys, receiver, requireArguments, toText,
 } from "quillmere:internal/kit";
 
 const { httpFields } = import.meta.native;
@@ -98,10 +98,8 @@ const fill = (state, init) => {
     }
 };
 
-function* walk(headers, take) {
-    const list = listOf(stateOf(headers));
-    for (let i = 0; i < list.length; i++) yield take(list[i]);
-}
+const iterate = defineIterator("Headers Iterator");
+const walk = (headers, select) => iterate({ __proto__: null, list: listOf(stateOf(headers)) }, select);
 
 /// Handed to the constructor in place of contents.
 class Given {
@@ -170,7 +168,8 @@ export class Headers {
 
     forEach(callback) {
         if (typeof callback !== "function") throw new TypeError("The callback is no function");
-        for (const [name, value] of walk(this, entry => entry)) apply(callback, undefined, [value, name, this]);
+        const list = listOf(stateOf(this));
+        for (let i = 0; i < list.length; i++) apply(callback, undefined, [list[i][1], list[i][0], this]);
     }
     entries() { return walk(this, entry => [entry[0], entry[1]]); }
     keys() { return walk(this, entry => entry[0]); }

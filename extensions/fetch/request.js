@@ -9,7 +9,7 @@ import {
 } from "quillmere:internal/fetch/mixin";
 import { defineClass, dictionary, isObject, keys, receiver, toText } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
-import { AbortController } from "quillmere:internal/web/events";
+import { AbortController, AbortSignal } from "quillmere:internal/web/events";
 
 /// What a request says.
 const newRecord = url => ({
@@ -94,7 +94,9 @@ export class Request extends BodyMixin {
             signal = findState(input).signal;
             inputBody = input[BODY_SYMBOL];
         } else {
-            const url = new URL(isObject(input) && input instanceof URL ? input.href : toText(input), baseURL());
+            const isAddress = typeof input === "string" || isObject(input) && input instanceof URL;
+            if (!isAddress) throw new TypeError("Invalid input");
+            const url = new URL(toText(input), baseURL());
             if (url.username || url.password) {
                 throw new TypeError("Request cannot be constructed from a URL that includes credentials");
             }
@@ -122,12 +124,13 @@ export class Request extends BodyMixin {
         if (init.integrity !== undefined) record.integrity = toText(init.integrity);
         if (init.keepalive !== undefined) record.keepalive = Boolean(init.keepalive);
         if (init.method !== undefined) record.method = readMethod(init.method);
-        if (init.signal !== undefined) ({ signal } = init);
+        if (init.signal !== undefined) signal = init.signal ?? undefined;
+        if (signal !== undefined && !(signal instanceof AbortSignal)) throw new TypeError("The signal is no AbortSignal");
 
         const noCors = record.mode === "no-cors";
         if (noCors && !/^(GET|HEAD|POST)$/.test(record.method)) throw new TypeError("Method not allowed in no-cors mode");
         const headers = headersOver(record.headerList, noCors ? "request-no-cors" : "request");
-        this.#state = new Given(record, headers, signal ?? undefined);
+        this.#state = new Given(record, headers, signal);
         if (init.headers !== undefined) fillHeaders(headers, init.headers);
 
         const given = init.body !== undefined && init.body !== null;
@@ -167,6 +170,7 @@ export class Request extends BodyMixin {
     get isReloadNavigation() { return stateOf(this).record.reloadNavigation; }
     get isHistoryNavigation() { return stateOf(this).record.historyNavigation; }
     get signal() { return stateOf(this).signal ??= new AbortController().signal; }
+    get destination() { return stateOf(this) && ""; }
     get duplex() { return stateOf(this) && "half"; }
     get priority() { return stateOf(this) && "auto"; }
 

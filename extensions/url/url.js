@@ -1,8 +1,8 @@
 // URL and URLSearchParams, after the URL Standard. A URL is held as its text; ops read and change it.
 
 import {
-    apply, copyProperty, define, defineClass, getOwnPropertyDescriptor, getPrototypeOf, isObject, List, load,
-    ownKeys, parseJSON, receiver, requireArguments, SafeMap, setPrototypeOf, toJSON, toText,
+    apply, copyProperty, define, defineClass, defineIterator, getOwnPropertyDescriptor, isObject, List, load, ownKeys,
+    parseJSON, receiver, requireArguments, SafeMap, toJSON, toText,
 } from "quillmere:internal/kit";
 
 const ops = __quillmere__, { newBlobAddress } = import.meta.native;
@@ -107,9 +107,9 @@ export class URLSearchParams {
             apply(callback, thisArg, [value, name, this]);
         }
     }
-    keys() { return new PairIterator(stateOf(this), pair => pair[0]); }
-    values() { return new PairIterator(stateOf(this), pair => pair[1]); }
-    entries() { return new PairIterator(stateOf(this), pair => [...pair]); }
+    keys() { return walk(stateOf(this), pair => pair[0]); }
+    values() { return walk(stateOf(this), pair => pair[1]); }
+    entries() { return walk(stateOf(this), pair => [...pair]); }
     get size() { return stateOf(this).list.length; }
 }
 
@@ -118,30 +118,7 @@ function matcher(name, value) {
     return pair => pair[0] === wantedName && (wantedValue === undefined || pair[1] === wantedValue);
 }
 
-let checkIterator;
-
-/// Walks over the list as it is at each step.
-class PairIterator {
-    #state;
-    #select;
-    #index = 0;
-    static { checkIterator = receiver(self => #state in self); }
-
-    constructor(state, select) {
-        this.#state = state;
-        this.#select = select;
-    }
-    next() {
-        checkIterator(this);
-        const pair = this.#state?.list[this.#index++];
-        if (pair) return { value: this.#select(pair), done: false };
-        this.#state = null;
-        return { value: undefined, done: true };
-    }
-}
-delete PairIterator.prototype.constructor;
-setPrototypeOf(PairIterator.prototype, getPrototypeOf(getPrototypeOf(new List().values())));
-defineClass(PairIterator, "URLSearchParams Iterator");
+const walk = defineIterator("URLSearchParams Iterator");
 
 defineClass(URLSearchParams);
 define(URLSearchParams.prototype, Symbol.iterator, URLSearchParams.prototype.entries);

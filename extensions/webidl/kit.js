@@ -134,3 +134,30 @@ export const defineClass = (Class, tag = Class.name) => {
     defineProperty(Class.prototype, Symbol.toStringTag, { __proto__: null, value: tag, configurable: true });
     return Class;
 };
+/// The iterators of a web interface, which carry the tag. `walk(holder, select)` makes one over `holder.list`, as that is at
+/// each step.
+export const defineIterator = tag => {
+    let check;
+    class Iterator {
+        #holder;
+        #select;
+        #index = 0;
+        static { check = receiver(self => #holder in self); }
+
+        constructor(holder, select) {
+            this.#holder = holder;
+            this.#select = select;
+        }
+        next() {
+            check(this);
+            const entry = this.#holder?.list[this.#index++];
+            if (entry) return { value: this.#select(entry), done: false };
+            this.#holder = null;
+            return { value: undefined, done: true };
+        }
+    }
+    delete Iterator.prototype.constructor;
+    setPrototypeOf(Iterator.prototype, getPrototypeOf(getPrototypeOf(new List().values())));
+    defineClass(Iterator, tag);
+    return (holder, select) => new Iterator(holder, select);
+};

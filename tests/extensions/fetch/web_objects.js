@@ -105,6 +105,10 @@ const calls = {
         return [await s.text(), await r.text()];
     },
     "req stream": () => new Request("http://a/", { method: "POST", body: new ReadableStream() }),
+    "req input": () => new Request(undefined),
+    "req signal bad": () => new Request("http://a/", { signal: {} }),
+    "headers iterator": () => Object.prototype.toString.call(new Headers().keys()),
+    "locked stream": () => { const s = new ReadableStream(); s.getReader(); return new Response(s); },
     "req signal": () => { const r = new Request("http://a/"); return r.signal === r.signal && !r.signal.aborted; },
     "req forbidden": () => { const r = new Request("http://a/", { headers: { "x": "1" } }); return [...r.headers]; },
     "req nocors": () => new Request("http://a/", { mode: "no-cors", method: "PUT" }),
