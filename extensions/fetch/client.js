@@ -15,6 +15,7 @@ const {
 const ops = __quillmere__;
 
 const mostIdle = 100;
+const longestStored = 1024 * 1024;  // what is longer streams past the cache
 
 /// Native functions are refused with texts.
 const toError = reason => typeof reason === "string" ? new Error(reason) : reason;
@@ -218,7 +219,8 @@ const readAnswer = async (control, toHead, key, mayStore) => {
     const [coding] = known && codings.length === 1 && canStream(codings[0]) ? codings : [];
     const decodesWhole = known && codings.length > 0 && (body !== undefined || coding === undefined);
     if (body === undefined && decodesWhole) body = await httpWhole(id, Infinity);
-    if (body === undefined && mayStore(status, headersList)) body = await httpWhole(id, 1 << 20, coding);
+    const isShort = !(getHeader(headersList, "content-length") > longestStored);
+    if (body === undefined && isShort && mayStore(status, headersList)) body = await httpWhole(id, longestStored, coding);
     if (body === undefined) {
         if (coding !== undefined) headersList = decodedHeaders(headersList);
         return { status, statusText, headersList, body: new Arriving(control, coding, key) };

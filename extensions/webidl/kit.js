@@ -134,8 +134,8 @@ export const defineClass = (Class, tag = Class.name) => {
     defineProperty(Class.prototype, Symbol.toStringTag, { __proto__: null, value: tag, configurable: true });
     return Class;
 };
-/// The iterators of a web interface, which carry the tag. `walk(holder, select)` makes one over `holder.list`, as that is at
-/// each step.
+/// The iterators of a web interface, which carry the tag: a function `(holder, select)` that walks over `holder.list`, as that
+/// is at each step.
 export const defineIterator = tag => {
     let check;
     class Iterator {
