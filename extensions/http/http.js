@@ -94,7 +94,7 @@ const answer = async (id, method, version, response, stays) => {
 };
 
 /// Hands the connection to a WebSocket, which closes it.
-const upgrade = async (id, response, socket, body) => {
+const upgrade = async (id, response, socket) => {
     await httpSend(id, `${writeHead(getResponse(response)).text}\r\n`);
     const unread = httpUnread(id);
     socket.__attachServerTransport({
@@ -104,7 +104,7 @@ const upgrade = async (id, response, socket, body) => {
         },
         write: bytes => streamWrite(id, bytes),
         close: () => streamClose(id),
-    }, unread.length ? unread : body ?? null);
+    }, unread.length ? unread : null);
 };
 
 // --- Connections
@@ -120,7 +120,7 @@ const serveConnection = async (id, { handler, origin }) => {
             const request = receivedRequest(method, origin + path, lines, body && bytesBody(body));
             const response = await handler(request);
             const socket = response?.[WS_UPGRADE_SYMBOL];
-            if (typeof socket?.__attachServerTransport === "function") return await upgrade(id, response, socket, body);
+            if (typeof socket?.__attachServerTransport === "function") return await upgrade(id, response, socket);
             stays = await answer(id, method, version, response, received[5] && count < mostRequests);
             answered = true;
         }
