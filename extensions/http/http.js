@@ -110,7 +110,7 @@ const upgrade = async (id, response, socket) => {
 // --- Connections
 
 const serveConnection = async (id, { handler, origin }) => {
-    let answered = false;
+    let answered = false, handling = false;
     try {
         for (let count = 1, stays = true; stays; count++) {
             const received = await httpNextRequest(id);
@@ -118,14 +118,18 @@ const serveConnection = async (id, { handler, origin }) => {
             if (!received) break;
             const { 0: method, 1: path, 2: version, 3: lines, 4: body } = received;
             const request = receivedRequest(method, origin + path, lines, body && bytesBody(body));
+            handling = true;
             const response = await handler(request);
-            const socket = response?.[WS_UPGRADE_SYMBOL];
+            if (!(response instanceof Response)) throw new TypeError("A handler has to answer a Response");
+            handling = false;
+            const socket = response[WS_UPGRADE_SYMBOL];
             if (typeof socket?.__attachServerTransport === "function") return await upgrade(id, response, socket);
             stays = await answer(id, method, version, response, received[5] && count < mostRequests);
             answered = true;
         }
     } catch (error) {
-        report("Error in request handler:", error);
+        // Connections fail with a text: the client has gone, which is no fault of the program.
+        if (handling || typeof error !== "string") report("Error in request handler:", error);
     }
     httpClose(id, answered);
 };
