@@ -6,7 +6,7 @@
 
 import { bytesBody, originBody } from "quillmere:internal/fetch/body";
 import { Control, exchange } from "quillmere:internal/fetch/client";
-import { copyList, findHeader, headersOver, lowerName, setHeader } from "quillmere:internal/fetch/headers";
+import { copyList, findHeader, getHeader, headersOver, lowerName, setHeader } from "quillmere:internal/fetch/headers";
 import { BODY_SYMBOL, STREAMING_UPLOAD_SYMBOL } from "quillmere:internal/fetch/mixin";
 import { Request, requestRecord, signalOf } from "quillmere:internal/fetch/request";
 import { responseOf } from "quillmere:internal/fetch/response";
@@ -115,6 +115,14 @@ const fromCache = (request, { response }, cacheState) => {
     return { ...newResponse(request, status, statusText, copyList(headersList), body), cacheState };
 };
 
+/// Whether the cache could do nothing with an answer: it must be asked for anew each time, but has nothing to ask by; or it
+/// never ends.
+const isOnlyForNow = headersList => {
+    const hasValidator = findHeader(headersList, "etag") || findHeader(headersList, "last-modified");
+    return !hasValidator && /(^|,)\s*no-cache\s*(,|$)/i.test(getHeader(headersList, "cache-control"))
+        || /^text\/event-stream/i.test(getHeader(headersList, "content-type"));
+};
+
 const networkOrCacheFetch = async (original, control) => {
     const request = copyRequest(original), withCredentials = request.credentials !== "omit";
     let mode = request.cache;
@@ -147,7 +155,7 @@ const networkOrCacheFetch = async (original, control) => {
     if (mode === "only-if-cached") return networkError();
     if (control.aborted) return networkError(control.reason);
 
-    const mayStore = (status, headersList) => mode !== "no-store"
+    const mayStore = (status, headersList) => mode !== "no-store" && !isOnlyForNow(headersList)
         && Boolean(hook("__cacheIsCacheable")?.(request, { status, headersList }));
     if (request.bodyInner && !request.streamingUpload) original.bytes ??= await request.bodyInner.consume();
     if (request.keepalive && original.bytes?.length > 65536) return networkError();
@@ -160,7 +168,8 @@ const networkOrCacheFetch = async (original, control) => {
         return finish(fromCache(request, { response: hook("__cacheUpdateOnNotModified")(stored, response) }, "validated"));
     }
     // A body that is still arriving was too long to be kept.
-    if (mode !== "no-store" && (response.body === null || response.body instanceof Uint8Array)) {
+    const isWhole = response.body === null || response.body instanceof Uint8Array;
+    if (mode !== "no-store" && isWhole && !isOnlyForNow(response.headersList)) {
         try {
             hook("__cacheStore")?.(request, response);
         } catch {}  // the answer is good without it

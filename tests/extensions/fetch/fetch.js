@@ -27,6 +27,7 @@ const pages = {
     "/circle": ["HTTP/1.1 302 Found\r\nLocation: /circle\r\n\r\n"],
     "/see-other": ["HTTP/1.1 303 See Other\r\nLocation: /\r\n\r\n"],
     "/repeat": ["HTTP/1.1 307 Repeat\r\nLocation: /again\r\n\r\n"],
+    "/events": ["HTTP/1.1 200 OK\r\nCache-Control: no-cache\r\n\r\ndata: 1", stay],
     "/silent": [stay],
 };
 const requests = [];
@@ -87,6 +88,11 @@ for (const [path, wanted] of [
 ]) assertEqual((await reasonOf(read(path))).replace("Failed to decode Content-Encoding", "").trim(), wanted, path);
 // With a cache, the body is read before fetch() ends.
 assertEqual((await reasonOf(read("/cut-cached"))).endsWith("Error: Unexpected end of response body"), true);
+
+// An answer that never ends is there with its head, whatever it says of caches.
+const events = (await fetch(`${address}/events`)).body.getReader();
+assertEqual(new TextDecoder().decode((await events.read()).value), "data: 1");
+await events.cancel();
 
 // What goes over the wire.
 const agent = `User-Agent: Quillmere/${ops.internal_get_version?.() ?? "0.0.0"}`, host = `Host: ${listener.localAddr}`;
