@@ -19,6 +19,7 @@ const CONNECTING = 0, OPEN = 1, CLOSING = 2, CLOSED = 3;
 const opcodes = { __proto__: null, more: 0, text: 1, binary: 2, close: 8, ping: 9, pong: 10 };
 const mostBytes = 64 * 1024 * 1024;  // of a message
 const longestHead = 64 * 1024;
+const longBuffer = 1024 * 1024;  // too much to keep for each socket
 
 export const WS_UPGRADE_SYMBOL = Symbol.for("quillmere.ws.upgrade");
 
@@ -187,6 +188,10 @@ class Frames {
     end = 0;
     add(bytes) {
         const size = this.end - this.start;
+        if (size === 0) {
+            this.start = this.end = 0;
+            if (this.buffer.length > longBuffer) this.buffer = new Uint8Array(0);  // a long message has gone
+        }
         if (this.end + bytes.length > this.buffer.length) {
             const buffer = size * 2 + bytes.length > this.buffer.length
                 ? new Uint8Array(Math.max(1024, size * 2 + bytes.length)) : this.buffer;
