@@ -1,7 +1,7 @@
 // The HTTP cache of fetch (RFC 9111), in memory: answers to GET that say how long they are good for, or how to ask
 // whether they still are. Those that depend on headers of the request have an entry for each combination.
 
-import { copyList, getHeader, lowerName } from "quillmere:internal/fetch/headers";
+import { copyList, findHeader, getHeader, lowerName } from "quillmere:internal/fetch/headers";
 import { List, SafeMap } from "quillmere:internal/kit";
 
 const mostBytes = 64 * 1024 * 1024;
@@ -10,7 +10,7 @@ const mostBytes = 64 * 1024 * 1024;
 const store = new SafeMap();
 let storedBytes = 0;
 
-const first = (list, name) => List.from(list ?? []).find(pair => lowerName(pair[0]) === name)?.[1];
+const first = (list, name) => findHeader(list ?? [], name)?.[1];
 const sizeOf = ({ response }) => 1000 + (response.body?.length ?? 0);
 
 const addressOf = url => `${url?.href ?? url}`.replace(/#.*$/s, "");

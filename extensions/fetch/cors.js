@@ -1,7 +1,7 @@
 // The CORS protocol and filtered responses of the Fetch Standard, on the records of fetch. A server program has no
 // origin, so fetch() itself filters nothing; these are for programs that answer or check for pages.
 
-import { copyList, lowerName } from "quillmere:internal/fetch/headers";
+import { copyList, findHeader, lowerName } from "quillmere:internal/fetch/headers";
 import { List, SafeSet } from "quillmere:internal/kit";
 
 const { encodeText } = import.meta.native;
@@ -15,7 +15,7 @@ const secretResponseHeaders = new SafeSet(["set-cookie", "set-cookie2"]);
 export const CORS_NON_WILDCARD_REQUEST_HEADERS = new Set(["authorization"]);
 
 /// The value of the first header of a name.
-const first = (list, name) => List.from(list).find(pair => lowerName(pair[0]) === name)?.[1];
+const first = (list, name) => findHeader(list, name)?.[1];
 const items = text => text === undefined ? new List() : List.from(text.split(",")).map(item => item.trim());
 
 export const isCORSSafelistedMethod = method => /^(GET|HEAD|POST)$/i.test(method);

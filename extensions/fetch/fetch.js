@@ -9,7 +9,7 @@ import { Control, exchange } from "quillmere:internal/fetch/client";
 import { copyList, findHeader, getHeader, headersOver, lowerName, setHeader } from "quillmere:internal/fetch/headers";
 import { BODY_SYMBOL, STREAMING_UPLOAD_SYMBOL } from "quillmere:internal/fetch/mixin";
 import { Request, requestRecord, signalOf } from "quillmere:internal/fetch/request";
-import { responseOf } from "quillmere:internal/fetch/response";
+import { hasNoBody, responseOf } from "quillmere:internal/fetch/response";
 import { isLocal, readLocal } from "quillmere:internal/fetch/schemes";
 import { apply, call, List, newPromise, reject, resolve, SafeSet, upon } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
@@ -259,8 +259,6 @@ const anyFetch = async (request, control) => {
     request.responseTainting = request.mode === "no-cors" ? "opaque" : "cors";
     return httpFetch(request, control);
 };
-
-const hasNoBody = status => status === 101 || status === 103 || status === 204 || status === 205 || status === 304;
 
 const checkIntegrity = async (request, response) => {
     const check = hook("__doesResponseMatchIntegrityMetadata");

@@ -10,7 +10,7 @@ import { URL } from "quillmere:internal/url";
 
 const { encodeText } = import.meta.native;
 
-const hasNoBody = status => status === 101 || status === 103 || status === 204 || status === 205 || status === 304;
+export const hasNoBody = status => status === 101 || status === 103 || status === 204 || status === 205 || status === 304;
 
 const newRecord = () => ({
     aborted: false, rangeRequested: false, timingAllowPassed: false, requestIncludesCredentials: false, type: "default",
