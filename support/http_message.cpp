@@ -162,8 +162,8 @@ std::optional<HttpHead> parse_http_response(std::string text) {
     if (!line.starts_with("HTTP/") || blank == line.npos) return std::nullopt;
     const std::string_view rest = line.substr(blank + 1);
     const std::string_view status = rest.substr(0, rest.find(' '));
-    if (status.size() != 3 || !read_number(status, 10)) return std::nullopt;
     const std::string_view reason = rest.substr(std::min(rest.size(), status.size() + 1));
+    if (status.size() != 3 || !read_number(status, 10) || !is_field_value(reason)) return std::nullopt;
 
     HttpHead& head = builder.head;
     head.first = {builder.range(line.substr(0, blank)), builder.range(status), builder.range(reason)};
@@ -177,7 +177,8 @@ std::optional<HttpHead> parse_http_response(std::string text) {
 std::vector<std::pair<std::string_view, std::string_view>> split_http_fields(std::string_view lines) {
     std::vector<std::pair<std::string_view, std::string_view>> fields;
     for_each_field(lines, [&](std::string_view name, std::string_view value, std::string_view) {
-        return fields.emplace_back(name, value), true;
+        if (is_token(name) && is_field_value(value)) fields.emplace_back(name, value);
+        return true;
     });
     return fields;
 }

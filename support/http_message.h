@@ -53,7 +53,8 @@ private:
 std::optional<HttpHead> parse_http_request(std::string text);
 /// A response's head; none if that isn't HTTP. Lines that are no fields are left out.
 std::optional<HttpHead> parse_http_response(std::string text);
-/// The names and values in the lines of a head.
+/// The names and values in the lines of a head. What is no field is left out: whoever passes one on would write two
+/// lines.
 std::vector<std::pair<std::string_view, std::string_view>> split_http_fields(std::string_view lines);
 /// The path and query that a request is for: the whole target, or what an absolute one has behind its host.
 std::string http_target_path(std::string_view target);

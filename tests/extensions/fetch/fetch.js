@@ -28,6 +28,8 @@ const pages = {
     "/see-other": ["HTTP/1.1 303 See Other\r\nLocation: /\r\n\r\n"],
     "/repeat": ["HTTP/1.1 307 Repeat\r\nLocation: /again\r\n\r\n"],
     "/events": ["HTTP/1.1 200 OK\r\nCache-Control: no-cache\r\n\r\ndata: 1", stay],
+    "/two-lines": ["HTTP/1.1 200 OK\r\nX-A: a\nX-B: b\r\nX-C: c\r\nContent-Length: 0\r\n\r\n"],
+    "/two-reasons": ["HTTP/1.1 200 OK\nX-B: b\r\nContent-Length: 0\r\n\r\n"],
     "/silent": [stay],
 };
 const requests = [];
@@ -83,11 +85,15 @@ for (const [path, wanted] of [
     ["/bad-chunk", "Error: Invalid chunk in the response body"],
     ["/cut-gzip", "Error: content decode failed: unexpected end of the compressed data"],
     ["/nonsense", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
+    ["/two-reasons", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/nothing", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/circle", "TypeError: Network error < Error: Too many redirects"],
 ]) assertEqual((await reasonOf(read(path))).replace("Failed to decode Content-Encoding", "").trim(), wanted, path);
 // With a cache, the body is read before fetch() ends.
 assertEqual((await reasonOf(read("/cut-cached"))).endsWith("Error: Unexpected end of response body"), true);
+
+// Line ends within a line would be written by whoever passes the headers on.
+assertEqual([...(await fetch(`${address}/two-lines`)).headers].join("|"), "X-C,c|Content-Length,0");
 
 // An answer that never ends is there with its head, whatever it says of caches.
 const events = (await fetch(`${address}/events`)).body.getReader();
