@@ -2,7 +2,7 @@
 // whether they still are. Those that depend on headers of the request have an entry for each combination.
 
 import { copyList, findHeader, getHeader, lowerName } from "quillmere:internal/fetch/headers";
-import { List, SafeMap } from "quillmere:internal/kit";
+import { assign, List, SafeMap } from "quillmere:internal/kit";
 
 const mostBytes = 64 * 1024 * 1024;
 
@@ -118,7 +118,7 @@ export const __cacheUpdateOnNotModified = (entry, { headersList }) => {
         const place = List.from(stored).findIndex(pair => lowerName(pair[0]) === lowered);
         stored[place < 0 ? stored.length : place] = [name, value];
     }
-    Object.assign(entry, readLife(stored), { age: null, storedAt: Date.now() });
+    assign(entry, readLife(stored), { age: null, storedAt: Date.now() });
     return entry.response;
 };
 

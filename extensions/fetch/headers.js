@@ -2,7 +2,8 @@
 // and responses share theirs with their Headers, so nothing here replaces a list behind their back.
 
 import {
-    apply, define, defineClass, defineIterator, isArray, isObject, ownKeys, receiver, requireArguments, toText,
+    apply, define, defineClass, defineIterator, getOwnPropertyDescriptor, isArray, isObject, ownKeys, receiver,
+    requireArguments, toText,
 } from "quillmere:internal/kit";
 
 const { httpFields } = import.meta.native;
@@ -93,7 +94,7 @@ const fill = (state, init) => {
         const names = ownKeys(init);
         for (let i = 0; i < names.length; i++) {
             if (typeof names[i] !== "string") continue;
-            if (Reflect.getOwnPropertyDescriptor(init, names[i])?.enumerable) append(state, names[i], init[names[i]]);
+            if (getOwnPropertyDescriptor(init, names[i])?.enumerable) append(state, names[i], init[names[i]]);
         }
     }
 };

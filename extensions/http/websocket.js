@@ -3,7 +3,9 @@
 import { isToken } from "quillmere:internal/fetch/headers";
 import { Response } from "quillmere:internal/fetch/response";
 import { Blob, bytesOf, isBlob } from "quillmere:internal/file/blob";
-import { apply, call, define, defineClass, isArray, List, receiver, toText, upon } from "quillmere:internal/kit";
+import {
+    apply, call, define, defineClass, defineProperty, isArray, List, receiver, toText, upon,
+} from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 import { CloseEvent, ErrorEvent, Event, EventTarget, MessageEvent } from "quillmere:internal/web/events";
@@ -382,7 +384,7 @@ export class WebSocket extends EventTarget {
 defineClass(WebSocket);
 for (const [name, value] of [["CONNECTING", CONNECTING], ["OPEN", OPEN], ["CLOSING", CLOSING], ["CLOSED", CLOSED]]) {
     for (const holder of [WebSocket, WebSocket.prototype]) {
-        Object.defineProperty(holder, name, { __proto__: null, value, enumerable: true });
+        defineProperty(holder, name, { __proto__: null, value, enumerable: true });
     }
 }
 
