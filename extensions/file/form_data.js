@@ -14,6 +14,10 @@ const toEntryValue = (value, fileName) => {
 };
 
 let entriesOf;
+const readName = (given, name, method) => {
+    requireArguments(given, 1, `Failed to execute '${method}' on 'FormData'`);
+    return toText(name);
+};
 
 /// Walks over the entries as they are at each step.
 function* walk(form) {
@@ -49,20 +53,20 @@ export class FormData {
         }
     }
     delete(name) {
-        const entries = entriesOf(this), key = toText(name);
+        const entries = entriesOf(this), key = readName(arguments.length, name, "delete");
         this.#entries = entries.filter(entry => entry[0] !== key);
     }
 
     get(name) {
-        const entries = entriesOf(this), key = toText(name);
+        const entries = entriesOf(this), key = readName(arguments.length, name, "get");
         return entries.find(entry => entry[0] === key)?.[1] ?? null;
     }
     getAll(name) {
-        const entries = entriesOf(this), key = toText(name);
+        const entries = entriesOf(this), key = readName(arguments.length, name, "getAll");
         return [...entries.filter(entry => entry[0] === key).map(entry => entry[1])];
     }
     has(name) {
-        const entries = entriesOf(this), key = toText(name);
+        const entries = entriesOf(this), key = readName(arguments.length, name, "has");
         return entries.some(entry => entry[0] === key);
     }
 
@@ -77,6 +81,7 @@ export class FormData {
     *values() { for (const [, value] of walk(this)) yield value; }
     *entries() { for (const [name, value] of walk(this)) yield [name, value]; }
     forEach(callback, thisArg = undefined) {
+        if (typeof callback !== "function") throw new TypeError("The callback is no function");
         for (const [name, value] of walk(this)) apply(callback, thisArg, [value, name, this]);
     }
 }

@@ -82,6 +82,8 @@ const calls = [
     () => R("x", { headers: { "content-type": "multipart/form-data" } }).formData(),
     () => R("a=b&c", { headers: { "content-type": "application/x-www-form-urlencoded" } }).formData().then(f => [...f]),
     () => R(part, { headers: { "content-type": 'multipart/form-data; boundary="b"' } }).formData().then(form => [...form]),
+    () => new FormData().get(),
+    () => new FormData().forEach(5),
     () => fetch("data:;base64,YQ==").then(response => response.text()),
     () => fetch("data:x/y;base64,!"),
     () => fetch("data:,x").then(response => response.url),
