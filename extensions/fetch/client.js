@@ -28,7 +28,8 @@ export class Control {
     id = undefined;
     aborted = false;
     reason = undefined;
-    stop = undefined;  // stops listening to the signal
+    stop = undefined;    // stops listening to the signal
+    upload = undefined;  // the origin of what is being sent
     end() {
         this.stop?.();
         this.stop = undefined;
@@ -37,6 +38,7 @@ export class Control {
         this.aborted = true;
         this.reason = reason;
         if (this.id !== undefined) httpClose(this.id);
+        this.upload?.cancel(reason);
         this.end();
     }
 }
@@ -116,14 +118,16 @@ const writeRequest = (request, body, via, keep) => {
     return `${text}\r\n`;
 };
 
-const sendStream = async (id, body) => {
-    const pieces = piecesOf(body);
+const sendStream = async (control, body) => {
+    const { id } = control, pieces = control.upload = piecesOf(body);
     try {
         for (let bytes; (bytes = await pieces.pull()) !== undefined;) await httpSendChunk(id, bytes);
         await httpSendChunk(id);
     } catch (error) {
         pieces.cancel(error);
         throw error;
+    } finally {
+        control.upload = undefined;
     }
 };
 
@@ -244,7 +248,7 @@ export const exchange = async (request, bytes, control, mayStore) => {
             const id = control.id = idle ?? await connect(url, via, control);
             const sending = httpSend(id, head, bytes);
             if (sending) await sending;
-            if (request.streamingUpload) await sendStream(id, request.bodyInner);
+            if (request.streamingUpload) await sendStream(control, request.bodyInner);
             return await readAnswer(control, method === "HEAD", key, mayStore);
         } catch (error) {
             httpClose(control.id);

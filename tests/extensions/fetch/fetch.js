@@ -123,6 +123,10 @@ for (const path of ["/silent", "/cut"]) {
     assertEqual(await reasonOf(read("/silent", { signal: controller.signal })), "Error: enough", path);
 }
 assertEqual(await reasonOf(fetch(address, { signal: AbortSignal.abort("before") })), "before");
+let cancelled;
+const endless = new ReadableStream({ cancel(reason) { cancelled = reason; } });
+await reasonOf(fetch(`${address}/silent`, { method: "POST", duplex: "half", body: endless, signal: AbortSignal.timeout(20) }));
+assertEqual(cancelled?.name, "TimeoutError");
 
 for (const [url, wanted] of [
     ["data:,A%20B%FF", "text/plain;charset=US-ASCII 4"],
