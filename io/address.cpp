@@ -6,6 +6,8 @@
 #include <cstring>
 #include <memory>
 
+#include "support/number_text.h"
+
 namespace quillmere {
 
 std::optional<Address> Address::parse(const std::string& host, std::uint16_t port) {
@@ -19,6 +21,22 @@ std::optional<Address> Address::parse(const std::string& host, std::uint16_t por
         return std::nullopt;
     }
     address.v4_.sin_port = htons(port);  // both have it in the same place
+    return address;
+}
+
+std::optional<Address> Address::parse(const std::string& text) {
+    const std::size_t colon = std::min(text.rfind(':'), text.size());
+    const auto port = read_integer<std::uint16_t>(std::string_view(text).substr(std::min(colon + 1, text.size())));
+    std::string host = text.substr(0, colon);
+    const bool brackets = host.starts_with('[') && host.ends_with(']');
+    if (!port || brackets != host.contains(':')) return std::nullopt;
+    if (brackets) host = host.substr(1, host.size() - 2);
+    const std::size_t percent = std::min(host.find('%'), host.size());
+    auto address = parse(host.substr(0, percent), *port);
+    if (!address || percent == host.size()) return address;
+    const auto scope = read_integer<std::uint32_t>(std::string_view(host).substr(percent + 1));
+    if (!scope || address->family() != AF_INET6) return std::nullopt;
+    address->v6_.sin6_scope_id = *scope;
     return address;
 }
 
@@ -38,14 +56,22 @@ Address Address::of(int descriptor) {
 Address Address::local_of(int descriptor) { return of<getsockname>(descriptor); }
 Address Address::remote_of(int descriptor) { return of<getpeername>(descriptor); }
 
-std::string Address::text() const {
+std::string Address::host() const {
     char host[INET6_ADDRSTRLEN];
-    const std::string port = ":" + std::to_string(ntohs(v4_.sin_port));
-    if (family() == AF_INET) return inet_ntop(AF_INET, &v4_.sin_addr, host, sizeof host) + port;
+    if (family() == AF_INET) return inet_ntop(AF_INET, &v4_.sin_addr, host, sizeof host);
     if (family() != AF_INET6) return {};
-    std::string text = std::string("[") + inet_ntop(AF_INET6, &v6_.sin6_addr, host, sizeof host);
-    if (v6_.sin6_scope_id) text += "%" + std::to_string(v6_.sin6_scope_id);
-    return text + "]" + port;
+    const std::string text = inet_ntop(AF_INET6, &v6_.sin6_addr, host, sizeof host);
+    return v6_.sin6_scope_id ? text + "%" + std::to_string(v6_.sin6_scope_id) : text;
+}
+std::string Address::text() const {
+    const std::string port = ":" + std::to_string(ntohs(v4_.sin_port));
+    if (family() == AF_INET) return host() + port;
+    return family() == AF_INET6 ? "[" + host() + "]" + port : std::string();
+}
+
+bool Address::is_multicast() const {
+    if (family() == AF_INET) return IN_MULTICAST(ntohl(v4_.sin_addr.s_addr));
+    return family() == AF_INET6 && IN6_IS_ADDR_MULTICAST(&v6_.sin6_addr);
 }
 
 Io<std::vector<Address>> resolve(const std::string& host, std::uint16_t port) {

@@ -18,6 +18,8 @@ public:
     Address() : v6_{} {}
     /// From an address in dotted or in colon form, without brackets. Names are none.
     static std::optional<Address> parse(const std::string& host, std::uint16_t port);
+    /// From what text() gives.
+    static std::optional<Address> parse(const std::string& text);
     static Address from(const sockaddr& address, socklen_t size);
     /// Which ones a descriptor has.
     static Address local_of(int descriptor);
@@ -25,7 +27,10 @@ public:
 
     /// "127.0.0.1:80", "[fe80::1%2]:80"; empty without an address.
     std::string text() const;
+    /// "127.0.0.1", "fe80::1%2"
+    std::string host() const;
     int family() const { return v6_.sin6_family; }
+    bool is_multicast() const;
     const sockaddr* data() const { return reinterpret_cast<const sockaddr*>(&v6_); }
     socklen_t size() const { return family() == AF_INET ? sizeof(sockaddr_in) : sizeof(sockaddr_in6); }
 

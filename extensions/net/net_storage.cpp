@@ -6,6 +6,10 @@
 
 namespace quillmere {
 
+std::string success_json(std::uint32_t id, std::string_view more) {
+    return R"({"success":true,"resourceId":)" + std::to_string(id) + std::string(more) + "}";
+}
+
 std::string host_and_port(const std::string& host, std::uint16_t port) {
     in6_addr ignored;
     const bool brackets = inet_pton(AF_INET6, host.c_str(), &ignored) == 1;

@@ -11,22 +11,6 @@ namespace quillmere {
 using Size = Decimal<std::uint64_t, "Error: Invalid buffer size">;
 constexpr std::uint64_t most_read = 65536;
 
-/// Exactly "true" or "false". For anything else the op answers the text `refusal`.
-template <Literal refusal>
-struct Switch {
-    bool value;
-    operator bool() const { return value; }
-};
-template <Literal refusal>
-struct Parameter<Switch<refusal>> : Parameter<Text> {
-    bool accepts(Agent& agent, ThrowOr<>& answer) {
-        if (this->value == "true" || this->value == "false") return true;
-        answer = quor::make_string(agent, refusal.text);
-        return false;
-    }
-    Switch<refusal> get(Agent&, Arguments, std::uint32_t) { return {this->value == "true"}; }
-};
-
 /// Bytes, two hexadecimal digits each.
 struct HexText : std::string {};
 template <>
@@ -50,9 +34,6 @@ constexpr std::string_view stub_answer = "Error: Use async version for TCP opera
 std::string tcp_stub() { return std::string(stub_answer); }
 std::string tcp_connect(Text, Port) { return std::string(stub_answer); }
 
-std::string success(std::uint32_t id, std::string_view more = "") {
-    return R"({"success":true,"resourceId":)" + std::to_string(id) + std::string(more) + "}";
-}
 std::string add_stream(NetStorage& net, const std::shared_ptr<Stream>& stream) {
     return R"({"success":true,"localAddr":")" + stream->local.text() + R"(","remoteAddr":")" + stream->remote.text() +
            R"(","resourceId":)" + std::to_string(net.streams.add(stream)) + "}";
@@ -104,7 +85,7 @@ std::string tcp_listener_close(NetStorage& net, ResourceId id) {
     const auto listener = net.listeners.remove(id);
     if (!listener) return "Error: Resource not found";
     (*listener)->close();
-    return success(id);
+    return success_json(id);
 }
 
 // --- Reading and writing
@@ -154,7 +135,7 @@ std::string tcp_close(NetStorage& net, ResourceId id) {
     const FoundStream stream = net.streams.remove(id);
     if (!stream) return "Error: Resource not found";
     (*stream)->close_write().detach();
-    return success(id);
+    return success_json(id);
 }
 
 // --- Options
@@ -164,14 +145,14 @@ std::string tcp_set_nodelay(NetStorage& net, ResourceId id,
     const FoundStream stream = net.streams.get(id);
     if (!stream) return "Error: TCP stream resource not found";
     if ((*stream)->is_writing() || !(*stream)->set_nodelay(on)) return "Error: Could not set nodelay on the TCP stream";
-    return success(id, on ? R"(,"nodelay":true)" : R"(,"nodelay":false)");
+    return success_json(id, on ? R"(,"nodelay":true)" : R"(,"nodelay":false)");
 }
 std::string tcp_set_keepalive(NetStorage& net, ResourceId id,
                               Switch<"Error: Invalid keepalive value (use 'true' or 'false')"> on) {
     const FoundStream stream = net.streams.get(id);
     if (!stream) return "Error: TCP stream resource not found";
     (*stream)->set_keepalive(on);
-    return success(id, on ? R"(,"keepalive":true)" : R"(,"keepalive":false)");
+    return success_json(id, on ? R"(,"keepalive":true)" : R"(,"keepalive":false)");
 }
 
 constexpr Op ops[] = {
