@@ -1,0 +1,161 @@
+#include "io/dns.h"
+
+#include <arpa/nameser.h>
+#include <gtest/gtest.h>
+#include <poll.h>
+#include <signal.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <thread>
+
+#include "io/descriptor.h"
+
+using namespace quillmere;
+
+namespace {
+
+using Texts = std::vector<std::string>;
+
+/// A UDP socket on any free port of the loopback interface.
+struct Bound {
+    Descriptor socket{::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
+    Address address;
+    Bound() {
+        const Address any = *Address::parse("127.0.0.1", 0);
+        EXPECT_EQ(::bind(socket.number(), any.data(), any.size()), 0);
+        address = Address::local_of(socket.number());
+    }
+};
+
+/// dnsmasq with a few names of its own.
+class Dns : public testing::Test {
+protected:
+    static void SetUpTestSuite() {
+        for (int attempt = 0; attempt < 5 && !is_ready(); ++attempt) start(Bound().address);
+        ASSERT_TRUE(is_ready());
+    }
+    static void TearDownTestSuite() { stop(); }
+
+    static std::expected<Texts, std::string> ask(const std::string& name) { return look_up(name, {&server_, 1}); }
+
+private:
+    static void start(const Address& address) {
+        stop();
+        server_ = address;
+        const std::string text = address.text();
+        Texts words = {"dnsmasq",
+                       "--keep-in-foreground",
+                       "--conf-file=/dev/null",
+                       "--no-resolv",
+                       "--no-hosts",
+                       "--pid-file",
+                       "--user=root",
+                       "--listen-address=127.0.0.1",
+                       "--bind-interfaces",
+                       "--port=" + text.substr(text.find(':') + 1),
+                       "--host-record=both.test,192.0.2.1,2001:db8::1",
+                       "--host-record=six.test,2001:db8::2",
+                       "--cname=alias.test,both.test",
+                       "--local=/test/"};
+        // More than fit into a packet.
+        for (int i = 1; i <= 60; ++i) words.push_back("--host-record=many.test,192.0.2." + std::to_string(i));
+        std::vector<char*> pointers;
+        for (std::string& word : words) pointers.push_back(word.data());
+        pointers.push_back(nullptr);
+        char* const environment[] = {nullptr};
+        for (const char* program : {"/usr/sbin/dnsmasq", "/usr/bin/dnsmasq"})
+            if (posix_spawn(&process_, program, nullptr, nullptr, pointers.data(), environment) == 0) return;
+        process_ = 0;
+    }
+    static void stop() {
+        if (!process_) return;
+        kill(process_, SIGTERM);
+        waitpid(std::exchange(process_, 0), nullptr, 0);
+    }
+    /// It answers, or it has ended: somebody else took the port.
+    static bool is_ready() {
+        while (process_ && waitpid(process_, nullptr, WNOHANG) == 0) {
+            if (ask("both.test")) return true;
+            std::this_thread::sleep_for(std::chrono::milliseconds(10));
+        }
+        process_ = 0;
+        return false;
+    }
+
+    static inline Address server_;
+    static inline pid_t process_ = 0;
+};
+
+TEST_F(Dns, FindsAddresses) {
+    EXPECT_EQ(ask("both.test"), Texts{"192.0.2.1"});
+    EXPECT_EQ(ask("Both.Test."), Texts{"192.0.2.1"});
+    EXPECT_EQ(ask("six.test"), Texts{"2001:db8::2"});
+    EXPECT_EQ(ask("alias.test"), Texts{"192.0.2.1"});
+    EXPECT_EQ(ask("none.test"), std::unexpected<std::string>("no record found for none.test AAAA IN"));
+}
+
+TEST_F(Dns, TakesLongAnswersFromAStream) {
+    const auto found = ask("many.test");
+    ASSERT_TRUE(found);
+    EXPECT_EQ(found->size(), 60);
+}
+
+/// Answers the questions that a socket gets until there are `count` answers.
+std::thread serve(const Bound& bound, int count, std::function<Texts(std::string question)> answers) {
+    return std::thread([&bound, count, answers = std::move(answers)] {
+        for (int sent = 0; sent < count;) {
+            char message[512];
+            sockaddr_in from;
+            socklen_t size = sizeof from;
+            auto* const place = reinterpret_cast<sockaddr*>(&from);
+            const ssize_t received = recvfrom(bound.socket.number(), message, sizeof message, 0, place, &size);
+            for (const std::string& answer : answers({message, static_cast<std::size_t>(received)})) {
+                sendto(bound.socket.number(), answer.data(), answer.size(), 0, place, size);
+                ++sent;
+            }
+        }
+    });
+}
+/// The answer 192.0.2.`last` to a question, or a failure of the server.
+std::string answer_to(std::string question, char last, char code = ns_r_noerror) {
+    question[2] = static_cast<char>(0x81), question[3] = code;
+    if (code) return question;
+    question[7] = 1;
+    return question + std::string("\xc0\x0c\0\1\0\1\0\0\0\1\0\4\xc0\0\2", 15) + last;
+}
+
+TEST(DnsPeers, AsksTwoServersAtATime) {
+    const Bound silent, other;
+    std::thread thread = serve(other, 1, [](const std::string& question) { return Texts{answer_to(question, 7)}; });
+    const Address servers[] = {silent.address, other.address};
+    EXPECT_EQ(look_up("a.test", servers), Texts{"192.0.2.7"});
+    thread.join();
+}
+
+TEST(DnsPeers, BelievesOnlyAnswersToItsQuestion) {
+    const Bound bound;
+    std::thread thread = serve(bound, 6, [](const std::string& question) {
+        std::string guessed = answer_to(question, 66), other_name = guessed, echoed = question;
+        guessed[0] ^= 1, other_name[13] ^= 1;
+        return Texts{guessed, other_name, echoed, "", question.substr(0, 5), answer_to(question, 7)};
+    });
+    EXPECT_EQ(look_up("a.test", {&bound.address, 1}), Texts{"192.0.2.7"});
+    thread.join();
+}
+
+TEST(DnsPeers, GoesOnBehindServersThatFail) {
+    const Bound failing[2], good;
+    std::thread threads[] = {
+        serve(failing[0], 1, [](const std::string& question) { return Texts{answer_to(question, 0, ns_r_servfail)}; }),
+        serve(failing[1], 1, [](const std::string& question) { return Texts{answer_to(question, 0, ns_r_refused)}; }),
+        serve(good, 1, [](const std::string& question) { return Texts{answer_to(question, 7)}; }),
+    };
+    const Address servers[] = {failing[0].address, failing[1].address, good.address};
+    EXPECT_EQ(look_up("a.test", servers), Texts{"192.0.2.7"});
+    for (std::thread& thread : threads) thread.join();
+    const Address nobody = Bound().address;
+    EXPECT_EQ(look_up("a.test", {&nobody, 1}).error(), "io error: Connection refused (os error 111)");
+}
+
+}
