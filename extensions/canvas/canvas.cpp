@@ -178,6 +178,8 @@ constexpr Op ops[] = {
     {"internal_canvas_create_image_data", op<create_image_data>, 2},
     {"internal_canvas_get_image_data", op<get_image_data>, 5},
     {"internal_canvas_put_image_data", op<put_image_data>, 4},
+    {"internal_image_bitmap_get_width", op<get_image_width>, 1},
+    {"internal_image_bitmap_get_height", op<get_image_height>, 1},
     {"internal_image_data_get_width", op<get_image_width>, 1},
     {"internal_image_data_get_height", op<get_image_height>, 1},
     {"internal_image_data_get_data", op<get_image_bytes>, 1},

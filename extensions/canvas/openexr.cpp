@@ -1,0 +1,106 @@
+// OpenEXR images. Their library has no archive to link.
+
+#include <OpenEXR/openexr.h>
+#include <dlfcn.h>
+
+#include <algorithm>
+
+#include "extensions/canvas/images.h"
+
+namespace quillmere::canvas {
+
+namespace {
+
+struct OpenExr {
+#define FUNCTION(name) decltype(&::name) name = nullptr;
+#include "extensions/canvas/openexr.def"
+
+    explicit OpenExr(void* library) {
+        if (!library) return;
+#define FUNCTION(name) name = reinterpret_cast<decltype(name)>(dlsym(library, #name));
+#include "extensions/canvas/openexr.def"
+    }
+};
+const OpenExr& openexr() {
+    static const OpenExr functions(dlopen("libOpenEXRCore-3_1.so.30", RTLD_NOW | RTLD_LOCAL));
+    return functions;
+}
+
+void check(exr_result_t result) {
+    if (result != EXR_ERR_SUCCESS) throw std::runtime_error(openexr().exr_get_default_error_message(result));
+}
+
+}
+
+Image decode_exr(std::string_view file) {
+    const OpenExr& exr = openexr();
+    if (!exr.exr_start_read) throw std::runtime_error("OpenEXR images need libOpenEXRCore-3_1.so.30");
+    exr_context_initializer_t start = EXR_DEFAULT_CONTEXT_INITIALIZER;
+    start.user_data = &file;
+    start.error_handler_fn = [](exr_const_context_t, exr_result_t, const char*) {};
+    start.size_fn = [](exr_const_context_t, void* file) {
+        return static_cast<std::int64_t>(static_cast<std::string_view*>(file)->size());
+    };
+    start.read_fn = [](exr_const_context_t, void* user, void* place, std::uint64_t size, std::uint64_t offset,
+                       exr_stream_error_func_ptr_t) {
+        const std::string_view file = *static_cast<std::string_view*>(user);
+        return static_cast<std::int64_t>(
+            file.substr(std::min<std::size_t>(offset, file.size())).copy(static_cast<char*>(place), size));
+    };
+    struct Reader {
+        exr_context_t context = nullptr;
+        exr_decode_pipeline_t decoder = EXR_DECODE_PIPELINE_INITIALIZER;
+        bool has_decoder = false;
+        void end_chunk() {
+            if (std::exchange(has_decoder, false)) openexr().exr_decoding_destroy(context, &decoder);
+        }
+        ~Reader() {
+            end_chunk();
+            if (context) openexr().exr_finish(&context);
+        }
+    } reader;
+    check(exr.exr_start_read(&reader.context, "image", &start));
+    exr_storage_t storage;
+    exr_attr_box2i_t window;
+    std::int32_t lines;
+    check(exr.exr_get_storage(reader.context, 0, &storage));
+    if (storage != EXR_STORAGE_SCANLINE) throw std::runtime_error("OpenEXR images in tiles can't be read");
+    check(exr.exr_get_data_window(reader.context, 0, &window));
+    check(exr.exr_get_scanlines_per_chunk(reader.context, 0, &lines));
+    const std::int64_t width = std::int64_t{window.max.x} - window.min.x + 1,
+                       height = std::int64_t{window.max.y} - window.min.y + 1;
+    Image image = make_image(static_cast<std::uint64_t>(std::max<std::int64_t>(width, 0)),
+                             static_cast<std::uint64_t>(std::max<std::int64_t>(height, 0)));
+    auto* pixel = reinterpret_cast<std::uint8_t*>(image.pixels->data());
+    std::vector<float> light(static_cast<std::size_t>(4 * width * lines));
+    for (std::int64_t y = 0; y < height; y += lines) {
+        exr_chunk_info_t chunk;
+        check(exr.exr_read_scanline_chunk_info(reader.context, 0, static_cast<int>(window.min.y + y), &chunk));
+        check(exr.exr_decoding_initialize(reader.context, 0, &chunk, &reader.decoder));
+        reader.has_decoder = true;
+        bool is_grey = true;
+        for (std::size_t i = 0; i < light.size(); ++i) light[i] = i % 4 == 3 ? 1 : 0;
+        for (int i = 0; i < reader.decoder.channel_count; ++i) {
+            exr_coding_channel_info_t& channel = reader.decoder.channels[i];
+            const std::size_t place = std::string_view("RGBAY").find(channel.channel_name);
+            if (place > 4 || channel.x_samples != 1 || channel.y_samples != 1) continue;
+            if (place < 3) is_grey = false;
+            channel.decode_to_ptr = reinterpret_cast<std::uint8_t*>(light.data() + place % 4);  // grey comes as red
+            channel.user_pixel_stride = 4 * sizeof(float);
+            channel.user_line_stride = static_cast<std::int32_t>(4 * sizeof(float) * width);
+            channel.user_bytes_per_element = sizeof(float);
+            channel.user_data_type = EXR_PIXEL_FLOAT;
+        }
+        check(exr.exr_decoding_choose_default_routines(reader.context, 0, &reader.decoder));
+        check(exr.exr_decoding_run(reader.context, 0, &reader.decoder));
+        reader.end_chunk();
+        const std::int64_t rows = std::min<std::int64_t>(lines, height - y);
+        for (std::int64_t i = 0; i < 4 * width * rows; ++i) {
+            const float part = light[static_cast<std::size_t>(is_grey && i % 4 != 3 ? i / 4 * 4 : i)];
+            *pixel++ = part > 0 ? static_cast<std::uint8_t>(std::min(part, 1.f) * 255 + 0.5f) : 0;
+        }
+    }
+    return image;
+}
+
+}
