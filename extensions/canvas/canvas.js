@@ -1,12 +1,12 @@
 // OffscreenCanvas: a picture to draw on. Once it is disposed of, nothing can be done with it or its contexts.
 
-import { apply, failed, load, resolved } from "quillmere:internal/kit";
+import { apply, builtin, failed, load, resolved } from "quillmere:internal/kit";
 import { CanvasRenderingContext2D } from "quillmere:internal/canvas/context";
 
 const ops = __quillmere__;
 const { createCanvas } = import.meta.native;
-const { get, set } = import.meta.native.builtin("reflect");
-const { isFinite } = import.meta.native.builtin("number_constructor");
+const { get, set } = builtin("reflect");
+const { isFinite } = builtin("number_constructor");
 
 /// What a canvas shares with its contexts.
 class CanvasResourceState { disposed = false; }

@@ -1,7 +1,7 @@
 // The 2D context: most of its members hand their arguments to the native side, which converts them. A context knows its
 // canvas by id.
 
-import { define, isArray, parseJSON, SafeMap } from "quillmere:internal/kit";
+import { builtin, define, isArray, parseJSON, SafeMap } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 import { ImageData, makeImageData, pixelsOf } from "quillmere:internal/canvas/image_data";
 import { DOMMatrix, parseMatrixInit } from "quillmere:internal/canvas/matrix";
@@ -10,7 +10,7 @@ import { isPath2D, normalizeRoundRectRadii } from "quillmere:internal/canvas/pat
 
 const ops = __quillmere__;
 const { getLineDashOffset, getPixels, putPixels, resetContext } = import.meta.native;
-const { isFinite } = import.meta.native.builtin("number_constructor");
+const { isFinite } = builtin("number_constructor");
 
 const metrics = [
     "width", "actualBoundingBoxLeft", "actualBoundingBoxRight", "fontBoundingBoxAscent", "fontBoundingBoxDescent",

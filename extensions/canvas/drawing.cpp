@@ -25,8 +25,6 @@ bool reaches_beyond(Mode mode) {
            mode == Mode::DestinationAtop;
 }
 
-cairo_matrix_t to_cairo(const Transform& t) { return {t.a, t.b, t.c, t.d, t.e, t.f}; }
-
 void set_color(cairo_t* cr, Color color, float alpha) {
     const auto held = [](float channel) { return channel > 0 ? std::min(channel, 1.f) : 0; };  // NaN is 0
     cairo_set_source_rgba(cr, held(color.r), held(color.g), held(color.b), held(color.a) * alpha);

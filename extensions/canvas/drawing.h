@@ -9,6 +9,8 @@
 
 namespace quillmere::canvas {
 
+inline cairo_matrix_t to_cairo(const Transform& t) { return {t.a, t.b, t.c, t.d, t.e, t.f}; }
+
 /// A canvas in opaque white, in a block of 4 bytes a pixel.
 Canvas make_canvas(quor::BlockPointer pixels, std::uint32_t width, std::uint32_t height);
 /// Makes all pixels transparent and ends all clips.

@@ -1,10 +1,11 @@
 // ImageData: pixels in the hands of a script, four bytes each. They stay there; what they are drawn on gets them as they
 // are at that moment.
 
+import { builtin } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 
 const { reserveImage, storeImage } = import.meta.native;
-const { isInteger } = import.meta.native.builtin("number_constructor");
+const { isInteger } = builtin("number_constructor");
 
 const internal = Symbol("[[internalImageDataCtor]]");
 

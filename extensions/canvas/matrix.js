@@ -1,8 +1,8 @@
 // Matrices of the plane: [a c e; b d f; 0 0 1].
 
-import { isArray } from "quillmere:internal/kit";
+import { builtin, isArray } from "quillmere:internal/kit";
 
-const { cos, sin, PI } = import.meta.native.builtin("math");
+const { cos, sin, PI } = builtin("math");
 
 const identity = { a: 1, b: 0, c: 0, d: 1, e: 0, f: 0 };
 const fields = ["a", "b", "c", "d", "e", "f"];

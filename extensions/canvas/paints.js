@@ -1,10 +1,11 @@
 // What contexts paint with besides colours: gradients and patterns, known natively by one sequence of ids.
 
+import { builtin } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 import { parseMatrixInit } from "quillmere:internal/canvas/matrix";
 
 const ops = __quillmere__;
-const { isFinite } = import.meta.native.builtin("number_constructor");
+const { isFinite } = builtin("number_constructor");
 
 const _fillId = Symbol("[[fillId]]");
 export const fillId = paint => paint[_fillId];

@@ -1,10 +1,10 @@
 // Path2D: a path that is built once and drawn often. Its lines and curves lie on the native side; the object has their id.
 
-import { isArray } from "quillmere:internal/kit";
+import { builtin, isArray } from "quillmere:internal/kit";
 import { parseMatrixInit } from "quillmere:internal/canvas/matrix";
 
 const ops = __quillmere__;
-const { isFinite } = import.meta.native.builtin("number_constructor");
+const { isFinite } = builtin("number_constructor");
 
 /// Whether a context's method was given a path.
 export const isPath2D = value => typeof value === "object" && value !== null && typeof value.getRid === "function";

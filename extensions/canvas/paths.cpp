@@ -185,7 +185,7 @@ void clip_to_current(Canvas* canvas, EvenOdd rule) {
 void clip_to_path(Canvas* canvas, Path* path, EvenOdd rule) {
     if (canvas && path) clip(*canvas, *path, rule);
 }
-/// Was there before clips could be drawn; converts its arguments still.
+/// Converts its arguments and does nothing with them: contexts clip with the two above.
 void note_clip(U32, U32) {}
 
 void fill_rect(Canvas* canvas, Real x, Real y, Real width, Real height) {

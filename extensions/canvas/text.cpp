@@ -176,8 +176,7 @@ void draw_text(Fonts& fonts, Canvas* canvas, const UnicodeText& text, Point to, 
     }
     const Paint& paint = state.*style;
     draw(*canvas, paint.shading ? Color() : paint.color, [&](cairo_t* cr) {
-        const Transform& t = state.transform;
-        const cairo_matrix_t matrix{t.a, t.b, t.c, t.d, t.e, t.f};
+        const cairo_matrix_t matrix = to_cairo(state.transform);
         cairo_set_matrix(cr, &matrix);
         cairo_set_font_size(cr, layout->size);
         std::vector<cairo_glyph_t> glyphs;
