@@ -212,13 +212,12 @@ std::uint32_t number_at(std::string_view file, std::size_t at, std::size_t size)
     return number;
 }
 
-/// Calls one of stb_image's loaders. They take what is missing for zeros, so what they ask for is watched.
-template <class Part>
-Image decode_with_stb(std::string_view file, auto&& load, auto&& convert) {
+Image decode_bmp(std::string_view file) {
     int width, height, channels;
     if (!stbi_info_from_memory(bytes(file), static_cast<int>(file.size()), &width, &height, &channels))
-        fail("The picture's header is damaged, or its kind can't be read");
+        fail("The BMP's header is damaged, or its kind can't be read");
     Image image = make_image(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height));
+    // The decoder takes what is missing for zeros, so what it asks for is watched.
     struct Source {
         std::string_view rest;
         bool is_cut = false;
@@ -240,21 +239,12 @@ Image decode_with_stb(std::string_view file, auto&& load, auto&& convert) {
             },
         .eof = [](void* user) { return int{static_cast<Source*>(user)->rest.empty()}; },
     };
-    const std::unique_ptr<Part, decltype(&stbi_image_free)> parts(
-        load(&callbacks, &source, &width, &height, &channels, 4), stbi_image_free);
-    if (!parts) fail("The picture is damaged, or its kind can't be read");
+    const std::unique_ptr<stbi_uc, decltype(&stbi_image_free)> pixels(
+        stbi_load_from_callbacks(&callbacks, &source, &width, &height, &channels, 4), stbi_image_free);
+    if (!pixels) fail("The BMP is damaged, or its kind can't be read");
     if (source.is_cut) fail("The file is cut off");
-    std::transform(parts.get(), parts.get() + image.pixels->length, bytes(image), convert);
+    std::copy_n(pixels.get(), image.pixels->length.load(), bytes(image));
     return image;
-}
-
-Image decode_bmp(std::string_view file) {
-    return decode_with_stb<stbi_uc>(file, stbi_load_from_callbacks, [](stbi_uc part) { return part; });
-}
-Image decode_hdr(std::string_view file) {
-    return decode_with_stb<float>(file, stbi_loadf_from_callbacks, [](float part) {
-        return static_cast<unsigned char>(std::clamp(part, 0.f, 1.f) * 255 + 0.5f);
-    });
 }
 
 /// The largest picture of an icon: a PNG, or a BMP that lacks its first header and has a mask below.

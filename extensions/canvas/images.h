@@ -17,6 +17,7 @@ Image decode_image(std::string_view file);
 Image make_image(std::uint64_t width, std::uint64_t height);
 
 // Formats without a library (small_formats.cpp, and OpenEXR's is looked for when it is needed).
+Image decode_hdr(std::string_view file);
 Image decode_pnm(std::string_view file);
 Image decode_qoi(std::string_view file);
 Image decode_farbfeld(std::string_view file);

@@ -72,32 +72,39 @@ Image decode_exr(std::string_view file) {
     Image image = make_image(static_cast<std::uint64_t>(std::max<std::int64_t>(width, 0)),
                              static_cast<std::uint64_t>(std::max<std::int64_t>(height, 0)));
     auto* pixel = reinterpret_cast<std::uint8_t*>(image.pixels->data());
-    std::vector<float> light(static_cast<std::size_t>(4 * width * lines));
+    // Channels lie apart: what the library does with interleaved ones depends on their order.
+    constexpr std::string_view names = "RGBAY";
+    const auto plane = static_cast<std::size_t>(width * lines);
+    std::vector<float> light((names.size() + 1) * plane);  // the last is for channels of other names
     for (std::int64_t y = 0; y < height; y += lines) {
         exr_chunk_info_t chunk;
         check(exr.exr_read_scanline_chunk_info(reader.context, 0, static_cast<int>(window.min.y + y), &chunk));
         check(exr.exr_decoding_initialize(reader.context, 0, &chunk, &reader.decoder));
         reader.has_decoder = true;
-        bool is_grey = true;
-        for (std::size_t i = 0; i < light.size(); ++i) light[i] = i % 4 == 3 ? 1 : 0;
+        std::ranges::fill(light, 0.f);
+        std::fill_n(light.begin() + static_cast<std::ptrdiff_t>(3 * plane), plane, 1.f);
+        bool is_grey = false;
         for (int i = 0; i < reader.decoder.channel_count; ++i) {
             exr_coding_channel_info_t& channel = reader.decoder.channels[i];
-            const std::size_t place = std::string_view("RGBAY").find(channel.channel_name);
-            if (place > 4 || channel.x_samples != 1 || channel.y_samples != 1) continue;
-            if (place < 3) is_grey = false;
-            channel.decode_to_ptr = reinterpret_cast<std::uint8_t*>(light.data() + place % 4);  // grey comes as red
-            channel.user_pixel_stride = 4 * sizeof(float);
-            channel.user_line_stride = static_cast<std::int32_t>(4 * sizeof(float) * width);
+            if (channel.x_samples != 1 || channel.y_samples != 1)
+                throw std::runtime_error("OpenEXR images with coarser channels can't be read");
+            const std::size_t place = std::min(names.find(channel.channel_name), names.size());
+            is_grey |= place == 4;
+            channel.decode_to_ptr = reinterpret_cast<std::uint8_t*>(light.data() + place * plane);
+            channel.user_pixel_stride = sizeof(float);
+            channel.user_line_stride = static_cast<std::int32_t>(sizeof(float) * static_cast<std::size_t>(width));
             channel.user_bytes_per_element = sizeof(float);
             channel.user_data_type = EXR_PIXEL_FLOAT;
         }
         check(exr.exr_decoding_choose_default_routines(reader.context, 0, &reader.decoder));
         check(exr.exr_decoding_run(reader.context, 0, &reader.decoder));
         reader.end_chunk();
-        const std::int64_t rows = std::min<std::int64_t>(lines, height - y);
-        for (std::int64_t i = 0; i < 4 * width * rows; ++i) {
-            const float part = light[static_cast<std::size_t>(is_grey && i % 4 != 3 ? i / 4 * 4 : i)];
-            *pixel++ = part > 0 ? static_cast<std::uint8_t>(std::min(part, 1.f) * 255 + 0.5f) : 0;
+        const auto count = static_cast<std::size_t>(width * std::min<std::int64_t>(lines, height - y));
+        for (std::size_t i = 0; i < count; ++i) {
+            for (std::size_t channel = 0; channel < 4; ++channel) {
+                const float part = light[(is_grey && channel < 3 ? 4 : channel) * plane + i];
+                *pixel++ = part > 0 ? static_cast<std::uint8_t>(std::min(part, 1.f) * 255 + 0.5f) : 0;
+            }
         }
     }
     return image;

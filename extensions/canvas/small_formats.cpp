@@ -1,6 +1,8 @@
 // Image formats that are read in a few lines.
 
+#include <algorithm>
 #include <array>
+#include <cmath>
 #include <cstring>
 
 #include "extensions/canvas/images.h"
@@ -50,6 +52,12 @@ public:
             number = number * 10 + static_cast<std::uint32_t>(digit - '0');
         }
         return number;
+    }
+
+    std::string_view line() {
+        const std::string_view line = rest_.substr(0, rest_.find('\n'));
+        take(line.size() + 1);
+        return line;
     }
 
 private:
@@ -109,6 +117,47 @@ Image decode_pnm(std::string_view file) {
         if (channels < 3) values[1] = values[2] = values[0];
         for (int i = 0; i < 4; ++i) pixel[i] = static_cast<std::uint8_t>(values[i]);
     });
+    return image;
+}
+
+/// Radiance: three channels with a common exponent. Rows hold them one after the other, in runs, or else pixel by
+/// pixel.
+Image decode_hdr(std::string_view file) {
+    Input input(file);
+    while (!input.line().empty()) {}
+    if (input.word() != "-Y") throw std::runtime_error("HDR images that are turned can't be read");
+    const std::uint32_t height = input.number();
+    if (input.word() != "+X") throw std::runtime_error("HDR images that are mirrored can't be read");
+    const std::uint32_t width = input.number();
+    input.take(1);
+    Image image = make_image(width, height);
+    std::uint8_t* pixel = bytes(image);
+    std::string row(std::size_t{4} * width, '\0');
+    for (std::uint32_t y = 0; y < height; ++y) {
+        const std::string_view start = input.take(4);
+        const auto length =
+            static_cast<std::uint32_t>(static_cast<std::uint8_t>(start[2]) << 8 | static_cast<std::uint8_t>(start[3]));
+        if (start.starts_with("\2\2") && length == width && width >= 8) {
+            for (std::size_t channel = 0; channel < 4; ++channel) {
+                for (std::size_t x = 0; x < width;) {
+                    const std::size_t code = input.byte(), count = code > 128 ? code - 128 : code;
+                    if (count == 0 || count > width - x) throw std::runtime_error("The picture is damaged");
+                    const std::string_view parts = input.take(code > 128 ? 1 : count);
+                    for (std::size_t i = 0; i < count; ++i, ++x) row[4 * x + channel] = parts[code > 128 ? 0 : i];
+                }
+            }
+        } else {
+            row.assign(start).append(input.take(std::size_t{4} * (width - 1)));
+        }
+        for (std::size_t i = 0; i < row.size(); i += 4, pixel += 4) {
+            const float scale = std::ldexp(255.f, static_cast<std::uint8_t>(row[i + 3]) - 136);
+            for (std::size_t channel = 0; channel < 3; ++channel) {
+                const float light = static_cast<float>(static_cast<std::uint8_t>(row[i + channel])) * scale;
+                pixel[channel] = static_cast<std::uint8_t>(std::min(light + 0.5f, 255.f));
+            }
+            pixel[3] = 255;
+        }
+    }
     return image;
 }
 
