@@ -57,9 +57,11 @@ TEST(Streams, EndWhateverWaitsWhenClosed) {
         const near = streamOpen(), connecting = streamOpen(), accepted = streamAccept(listener.resourceId);
         await streamConnect(near, "localhost", port);
         await accepted;
-        const ends = [streamRead(near, 10), streamWrite(near, new Uint8Array(5e7)), streamConnect(connecting, "localhost", port)];
+        const ends = [
+            streamRead(near, 10), streamWrite(near, new Uint8Array(5e7)), streamConnect(connecting, "localhost", port),
+        ].map(reason);
         for (const id of [near, connecting, 77]) streamClose(id);
-        for (const end of ends) check(await reason(end), canceled);
+        for (const end of ends) check(await end, canceled);
         check(await reason(streamConnect(connecting, "localhost", port)), canceled);
         check(await reason(streamRead(near, 10)), "Transport endpoint is not connected (os error 107)");
         check(await reason(streamConnect(streamOpen(), "127.0.0.1", 1)), "Connection refused (os error 111)");
