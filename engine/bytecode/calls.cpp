@@ -201,6 +201,21 @@ ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new
 
 namespace {
 
+/// Shows what was to be called without its arguments: they may be many lines.
+Threw throw_not_callable(Agent& agent) {
+    (void)agent.throw_type_error("Not a callable object");
+    const Frame& frame = *agent.frame;
+    const Agent::Place call = agent.place();
+    if (!frame.code || agent.heap[code_of(agent.heap, frame.registers[-1])].source != call.source) return Threw{};
+    // Of all that begins where the call does, the callee is the longest.
+    std::uint32_t end = call.start;
+    for (const auto& [instruction, span] : frame.code->positions) {
+        if (span.start == call.start && span.end < call.end) end = std::max(end, span.end);
+    }
+    if (end > call.start) agent.blame({call.source, call.start, end});
+    return Threw{};
+}
+
 /// Starts a loop for a closure.
 ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
     TRY(agent.check_stack());
@@ -235,7 +250,7 @@ ThrowOr<> call_on_stack(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
             if (is_callable(agent, *base))
                 return proxy_call(agent, Object(*base), base[1], Arguments(base + 2, count), gc);
             [[fallthrough]];
-        default: return agent.throw_type_error("Not a callable object");
+        default: return throw_not_callable(agent);
     }
 }
 

@@ -39,9 +39,12 @@ struct Suspended {
     std::uint32_t ip = 0;  // index of the instruction to go on at
     Slots environment;
     std::vector<Value> registers;  // the function, `this` and the rest of the frame's window
+    // Where the user's code called it, if it is the program's own: errors that come later are shown there.
+    Index<SourceCodeHeapData> caller;
+    std::uint32_t caller_start = 0, caller_end = 0;
 
     void for_each_handle(auto&& visit) {
-        visit(function_code), visit.environment(environment);
+        visit(function_code), visit.environment(environment), visit(caller);
         for (Value& value : registers) visit(value);
     }
     std::size_t owned_bytes() const { return registers.capacity() * sizeof(Value); }

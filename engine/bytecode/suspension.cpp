@@ -4,6 +4,7 @@
 #include "engine/bytecode/trace.h"
 #include "engine/execution/generator.h"
 #include "engine/execution/promise.h"
+#include "engine/objects/primitive_object.h"
 
 namespace quor {
 
@@ -16,6 +17,10 @@ Index<Suspended> suspend(Agent& agent) {
     if (!index) {
         Suspended made;
         made.function_code = code_of(agent.heap, frame.registers[-1]);
+        if (agent.heap[agent.heap[made.function_code].source].embedded) {
+            const Agent::Place caller = agent.place();
+            made.caller = caller.source, made.caller_start = caller.start, made.caller_end = caller.end;
+        }
         index = agent.heap.make(std::move(made));
     }
     Suspended& record = agent.heap.edit(index);
@@ -77,6 +82,8 @@ ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, 
     }
     if (how == Resume::Throw) {
         (void)agent.throw_value(value);
+        // What no script made, such as the error of a file that is missing, is shown where it was awaited.
+        if (value.tag() == Tag::Error && !agent.heap[Index<ErrorHeapData>(value)].source) agent.blame(agent.place());
         if (!unwind(agent)) return Threw{};
         value = std::exchange(agent.thrown, {});
     }

@@ -133,16 +133,22 @@ Agent::EnterRealm::~EnterRealm() {
 // --- Errors
 
 Agent::Place Agent::place(bool outside_constructors) const {
+    Place caller;  // of the program's own code that waited: nobody else may run by now
     for (const Frame* each = frame; each > frames; --each) {
         if (!each->code || !each->ip) continue;
         const FunctionCode& function = heap[code_of(heap, each->registers[-1])];
-        if (heap[function.source].embedded) continue;
+        if (heap[function.source].embedded) {
+            if (caller.source || !(each->entry & Frame::Resumed)) continue;
+            const Suspended& own = heap[each->suspension];
+            caller = {own.caller, own.caller_start, own.caller_end};
+            continue;
+        }
         if (outside_constructors && function.node->kind == syntax::FunctionKind::DerivedConstructor) continue;
         const auto running = static_cast<std::uint32_t>(each->ip - each->code->instructions.data()) - 1;
         const syntax::Span span = each->code->position_of(running);
         return {function.source, span.start, span.end};
     }
-    return {};
+    return caller;
 }
 
 void Agent::blame(Place place) {
