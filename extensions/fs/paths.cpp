@@ -76,8 +76,8 @@ FsOutcome read_bytes(FsCall& call) {
 FsOutcome read_text(FsCall& call) {
     const auto [file, size] = WholeFile(call.path(0));
     if (!file) return call.failure();
-    Io<std::string> text =
-        read_rest(file.number(), std::min<std::uint64_t>(size, quor::max_string_bytes), quor::max_string_bytes);
+    if (size > quor::max_string_bytes) return call.failure(system_error(ENOMEM));
+    Io<std::string> text = read_rest(file.number(), size, quor::max_string_bytes);
     if (text && !utf::is_valid_utf8(*text))
         return call.failure(IoError{io_code::invalid_data, "stream did not contain valid UTF-8"});
     return outcome(call, std::move(text));

@@ -63,6 +63,9 @@ const calls = [
     // Sizes, times, permissions
     [["truncate", "@/c", 1], ""],
     [["readTextFile", "@/c"], "a"],
+    [["truncate", "@/c", 2 ** 40], ""],
+    [["readTextFile", "@/c"], "!Error: Cannot allocate memory (os error 12), readtextfile '@/c'"],
+    [["truncate", "@/c", 1], ""],
     [["truncate", "@/no", 1], `!${missing}, truncate '@/no'`],
     [["truncate", "@/c", -1], "!TypeError: len must be a number"],
     [["utime", "@/c", -1, 0], "!TypeError: atime must be a non-negative number of seconds"],
