@@ -186,14 +186,13 @@ std::optional<std::vector<std::string>> Connection::texts(std::string_view sql, 
     return good ? std::optional(std::move(texts)) : std::nullopt;
 }
 
-bool Connection::execute(std::string_view batch) {
-    if (batch.contains('\0')) return false;
+Result<> Connection::execute(std::string_view batch) {
+    if (batch.contains('\0')) return std::unexpected("The text holds a NUL character");
     while (true) {
         const auto statement = compile(handle_.get(), batch, batch);
-        if (!statement) return false;
-        if (!*statement) return true;
-        const int status = sqlite3_step(statement->get());
-        if (status != SQLITE_ROW && status != SQLITE_DONE) return false;
+        if (statement && !*statement) return {};
+        const int status = statement ? sqlite3_step(statement->get()) : SQLITE_ERROR;
+        if (status != SQLITE_ROW && status != SQLITE_DONE) return std::unexpected(sqlite3_errmsg(handle_.get()));
     }
 }
 

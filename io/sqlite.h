@@ -67,8 +67,8 @@ public:
 
     /// The one statement of a text, ready to bind. The 128 used last stay compiled.
     Result<Statement> prepare(std::string_view sql);
-    /// Runs all statements of a text. False: one failed, and those behind it did not run.
-    bool execute(std::string_view batch);
+    /// Runs all statements of a text. When one fails, those behind it don't run.
+    Result<> execute(std::string_view batch);
     /// Runs one statement with these values and hands each row to `take_row(const Statement&)`. False: it failed.
     bool query(std::string_view sql, std::initializer_list<Field> values, auto&& take_row) {
         auto statement = prepare(sql);

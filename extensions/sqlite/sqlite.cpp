@@ -6,6 +6,7 @@
 
 #include "engine/objects/array.h"
 #include "engine/objects/object.h"
+#include "engine/objects/primitive_object.h"
 #include "extensions/profile.h"
 #include "extensions/sqlite/rows.h"
 #include "runtime/host_data.h"
@@ -96,8 +97,13 @@ ThrowOr<void> database_open(Agent& agent, Databases& databases, DatabaseId id, G
 ThrowOr<void> database_exec(Agent& agent, Databases& databases, PossibleId id, GivenText sql) {
     if (!sql) return agent.throw_type_error("SQL must be a string");
     sqlite::Connection* const database = databases.find(id);
-    if (!database || !database->execute(*sql)) return fail(agent, "Failed to execute SQL");
-    return {};
+    const sqlite::Result<> done = database ? database->execute(*sql) : std::unexpected("The database is closed");
+    if (done) return {};
+    (void)fail(agent, done.error());
+    const Value cause = agent.thrown;  // nothing collects here
+    (void)fail(agent, "Failed to execute SQL");
+    agent.heap.edit(quor::Index<quor::ErrorHeapData>(agent.thrown)).cause = cause;
+    return quor::Threw{};
 }
 
 void database_close(Databases& databases, DatabaseId id) { databases.remove(id); }

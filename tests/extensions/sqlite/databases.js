@@ -82,6 +82,11 @@ for (const [operation, message] of [
     [() => __quillmere__.sqlite_statement_sync_get(1, Symbol()), "TypeError: Statement ID must be a number"],
 ]) assertThrows(operation, message);
 assertEqual(count(), before);
+try {
+    db.exec("SELECT 1; SELEC 2");
+} catch ({ cause }) {
+    assertEqual(String(cause), 'Error: near "SELEC": syntax error');
+}
 
 // Foreign keys hold; a statement follows its database to another file; conversions may end what is running.
 db.exec("CREATE TABLE parts (item REFERENCES items)");
