@@ -87,8 +87,10 @@ std::string_view canonicalize_hash(std::string& result, std::string_view value) 
     return encode(result, value, EncodeSet::Fragment);
 }
 
-std::expected<UrlPattern::Component, std::string> compile_component(std::string_view pattern, PatternSyntax syntax,
-                                                                    Canonicalize canonicalize, bool ignore_case) {
+namespace {
+
+std::expected<UrlPattern::Component, std::string> compile_anew(std::string_view pattern, PatternSyntax syntax,
+                                                               Canonicalize canonicalize, bool ignore_case) {
     const auto parts = parse_pattern(pattern, syntax, canonicalize);
     if (!parts) return std::unexpected(parts.error());
     const auto flags = static_cast<regex::Flags>(regex::unicode_sets | (ignore_case ? regex::ignore_case : 0));
@@ -110,6 +112,16 @@ std::expected<UrlPattern::Component, std::string> compile_component(std::string_
         component.has_regexp_groups |= part.type == PatternPart::Regexp;
     }
     return component;
+}
+
+}
+
+std::expected<UrlPattern::Component, std::string> compile_component(std::string_view pattern, PatternSyntax syntax,
+                                                                    Canonicalize canonicalize, bool ignore_case) {
+    if (pattern != "*") return compile_anew(pattern, syntax, canonicalize, ignore_case);
+    // Most components of a pattern take anything; that means the same in all of them.
+    static const auto anything = compile_anew(pattern, syntax, canonicalize, ignore_case);
+    return anything;
 }
 
 std::optional<UrlPattern::ComponentMatch> match_component(const UrlPattern::Component& component, std::string input) {
