@@ -4,7 +4,6 @@
 #include <jerror.h>
 #include <jpeglib.h>
 #include <png.h>
-#include <stb/stb_image.h>
 #include <tiffio.h>
 #include <webp/decode.h>
 
@@ -35,14 +34,38 @@ const unsigned char* bytes(std::string_view file) { return reinterpret_cast<cons
 
 Image decode_png(std::string_view file) {
     struct Reader {
-        png_image png{.version = PNG_IMAGE_VERSION};
-        ~Reader() { png_image_free(&png); }
+        png_structp png = nullptr;
+        png_infop info = nullptr;
+        ~Reader() { png_destroy_read_struct(&png, &info, nullptr); }
     } reader;
-    if (!png_image_begin_read_from_memory(&reader.png, file.data(), file.size())) fail(reader.png.message);
-    reader.png.format = PNG_FORMAT_RGBA;
-    reader.png.flags |= PNG_IMAGE_FLAG_16BIT_sRGB;  // else channels of 16 bits would count as linear light
-    Image image = make_image(reader.png.width, reader.png.height);
-    if (!png_image_finish_read(&reader.png, nullptr, bytes(image), 0, nullptr)) fail(reader.png.message);
+    // An exception leaves the library as well as a jump, and releases what is on the way.
+    reader.png = png_create_read_struct(
+        PNG_LIBPNG_VER_STRING, nullptr, [](png_structp, png_const_charp reason) { fail(reason); },
+        [](png_structp, png_const_charp) {});
+    reader.info = reader.png ? png_create_info_struct(reader.png) : nullptr;
+    if (!reader.info) throw std::bad_alloc();
+    png_structp png = reader.png;
+    png_set_read_fn(png, &file, [](png_structp png, png_bytep place, std::size_t size) {
+        auto& rest = *static_cast<std::string_view*>(png_get_io_ptr(png));
+        if (rest.size() < size) fail("The file is cut off");
+        rest.copy(reinterpret_cast<char*>(place), size);
+        rest.remove_prefix(size);
+    });
+    png_read_info(png, reader.info);
+    Image image = make_image(png_get_image_width(png, reader.info), png_get_image_height(png, reader.info));
+    // All kinds become RGBA with 8 bits a channel.
+    png_set_expand(png);
+    png_set_scale_16(png);
+    png_set_gray_to_rgb(png);
+    png_set_add_alpha(png, 255, PNG_FILLER_AFTER);
+    const int passes = png_set_interlace_handling(png);
+    png_read_update_info(png, reader.info);
+    const std::size_t row = std::size_t{4} * image.width;
+    if (png_get_rowbytes(png, reader.info) != row) fail("This kind of PNG can't be read");
+    for (int pass = 0; pass < passes; ++pass) {
+        for (std::size_t y = 0; y < image.height; ++y) png_read_row(png, bytes(image) + row * y, nullptr);
+    }
+    png_read_end(png, nullptr);
     return image;
 }
 
@@ -54,7 +77,6 @@ Image decode_jpeg(std::string_view file) {
     } reader;
     jpeg_decompress_struct& jpeg = reader.jpeg;
     jpeg.err = jpeg_std_error(&reader.errors);
-    // An exception leaves the library as well as a jump, and releases what is on the way.
     reader.errors.error_exit = [](j_common_ptr failed) {
         char reason[JMSG_LENGTH_MAX];
         failed->err->format_message(failed, reason);
@@ -210,41 +232,6 @@ std::uint32_t number_at(std::string_view file, std::size_t at, std::size_t size)
     std::uint32_t number = 0;
     std::memcpy(&number, file.data() + at, size);
     return number;
-}
-
-Image decode_bmp(std::string_view file) {
-    int width, height, channels;
-    if (!stbi_info_from_memory(bytes(file), static_cast<int>(file.size()), &width, &height, &channels))
-        fail("The BMP's header is damaged, or its kind can't be read");
-    Image image = make_image(static_cast<std::uint64_t>(width), static_cast<std::uint64_t>(height));
-    // The decoder takes what is missing for zeros, so what it asks for is watched.
-    struct Source {
-        std::string_view rest;
-        bool is_cut = false;
-    } source{file};
-    const stbi_io_callbacks callbacks{
-        .read =
-            [](void* user, char* place, int size) {
-                auto& source = *static_cast<Source*>(user);
-                const std::size_t count = source.rest.copy(place, static_cast<std::size_t>(size));
-                constexpr int buffer_size = 128;  // the whole buffer is asked for whatever is left
-                source.is_cut |= count == 0 || (size != buffer_size && count < static_cast<std::size_t>(size));
-                source.rest.remove_prefix(count);
-                return static_cast<int>(count);
-            },
-        .skip =
-            [](void* user, int size) {
-                auto& source = *static_cast<Source*>(user);
-                source.rest.remove_prefix(std::min(static_cast<std::size_t>(std::max(size, 0)), source.rest.size()));
-            },
-        .eof = [](void* user) { return int{static_cast<Source*>(user)->rest.empty()}; },
-    };
-    const std::unique_ptr<stbi_uc, decltype(&stbi_image_free)> pixels(
-        stbi_load_from_callbacks(&callbacks, &source, &width, &height, &channels, 4), stbi_image_free);
-    if (!pixels) fail("The BMP is damaged, or its kind can't be read");
-    if (source.is_cut) fail("The file is cut off");
-    std::copy_n(pixels.get(), image.pixels->length.load(), bytes(image));
-    return image;
 }
 
 /// The largest picture of an icon: a PNG, or a BMP that lacks its first header and has a mask below.

@@ -16,7 +16,8 @@ Image decode_image(std::string_view file);
 /// A transparent image. Too many pixels are an error.
 Image make_image(std::uint64_t width, std::uint64_t height);
 
-// Formats without a library (small_formats.cpp, and OpenEXR's is looked for when it is needed).
+// Formats without a library (bmp.cpp and small_formats.cpp, and OpenEXR's is looked for when it is needed).
+Image decode_bmp(std::string_view file);
 Image decode_hdr(std::string_view file);
 Image decode_pnm(std::string_view file);
 Image decode_qoi(std::string_view file);

@@ -74,7 +74,7 @@ Image decode_exr(std::string_view file) {
     auto* pixel = reinterpret_cast<std::uint8_t*>(image.pixels->data());
     // Channels lie apart: what the library does with interleaved ones depends on their order.
     constexpr std::string_view names = "RGBAY";
-    const auto plane = static_cast<std::size_t>(width * lines);
+    const auto plane = static_cast<std::size_t>(width * std::min<std::int64_t>(lines, height));
     std::vector<float> light((names.size() + 1) * plane);  // the last is for channels of other names
     for (std::int64_t y = 0; y < height; y += lines) {
         exr_chunk_info_t chunk;

@@ -20,8 +20,8 @@ const check = (path, tolerance) => {
 };
 
 await withFolder(async folder => {
-    for (const name of ["flag.png", "flag.jpg", "flag.gif", "interlaced.gif", "flag.webp", "flag.tiff", "flag.bmp", "flag.ico",
-        "flag.hdr", "flag.exr", "flag.qoi", "flag.ppm", "plain.ppm", "flag.pam", "flag.dds"]) {
+    for (const name of ["flag.png", "interlaced.png", "flag.jpg", "flag.gif", "interlaced.gif", "flag.webp", "flag.tiff",
+        "flag.bmp", "packed.bmp", "flag.ico", "flag.hdr", "flag.exr", "flag.qoi", "flag.ppm", "plain.ppm", "flag.pam", "flag.dds"]) {
         check(`${fixtures}/${name}`, 3);
         // Cut anywhere, a file can't be read; or nothing was lost.
         const bytes = fs.readFileSync(`${fixtures}/${name}`), whole = look(`${fixtures}/${name}`), cut = `${folder}/cut`;
