@@ -83,8 +83,9 @@ public:
     JobQueue jobs;
     TimeQueue<quor::Job> timeout_jobs;  // of the engine; each keeps the loop alive
     TimeQueue<Task> timers;             // of scripts; counted in `pending` by those who want to keep the loop alive
-    const std::shared_ptr<IoChannel> channel = std::make_shared<IoChannel>();
+    std::shared_ptr<IoChannel> channel = std::make_shared<IoChannel>();
     std::uint32_t pending = 0;  // timers and ops that the program waits for
+    bool closed = false;        // nothing is waited for any more
 
     /// Called once a turn: handles the events of windows. The answer: whether one is open; then no wait is long.
     std::function<bool()> iteration_hook;

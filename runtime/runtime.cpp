@@ -14,6 +14,7 @@ namespace quillmere {
 
 Runtime::Runtime(RuntimeOptions options) : host(options.extensions, std::move(options.profile)), agent(host) {
     host.agent = &agent;
+    if (options.channel) host.loop.channel = std::move(options.channel);
     host.import_map = std::move(options.import_map);
     if (options.jsx_import_source) host.jsx_import_source = *std::move(options.jsx_import_source);
     if (options.print_internals) quor::set_trace(agent, true);
@@ -72,7 +73,7 @@ std::expected<void, CoreError> Runtime::run_jobs() {
     if (!loop.jobs.empty()) loop.announce_task();
     return enter([&](Gc gc) -> std::expected<void, CoreError> {
         agent.kept_alive.clear();  // by the script or task that has just ended
-        while (!loop.jobs.empty()) {
+        while (!loop.jobs.empty() && !agent.heap.is_stopped()) {
             const quor::Job job = loop.jobs.take();
             // A job that throws is the clean-up of a registry: its callback's error.
             if (quor::run_job(agent, job, gc).threw()) host.on_error(take_thrown(agent, ErrorKind::ExecutionError, gc));
@@ -97,7 +98,7 @@ std::expected<void, CoreError> Runtime::run_jobs() {
 
 std::expected<void, CoreError> Runtime::run() {
     for (;;) {
-        if (auto jobs = run_jobs(); !jobs) return jobs;
+        if (auto jobs = run_jobs(); !jobs || host.loop.closed || agent.heap.is_stopped()) return jobs;
         if (host.loop.run_task()) continue;
         if (!host.loop.work_left()) return {};
         host.loop.wait();

@@ -96,12 +96,13 @@ Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32
 }
 
 Frame* unwind(Agent& agent) {
+    const bool may_catch = !agent.heap.is_stopped();
     for (;;) {
         Frame* frame = agent.frame;
         const Code& code = *frame->code;
         const auto running = static_cast<std::uint32_t>(frame->ip - code.instructions.data()) - 1;
         for (const Handler& handler : code.handlers) {
-            if (running < handler.start || running >= handler.end) continue;
+            if (!may_catch || running < handler.start || running >= handler.end) continue;
             frame->ip = code.instructions.data() + handler.target;
             if (agent.trace) trace_catch(agent, handler.target);
             return frame;

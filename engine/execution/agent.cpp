@@ -194,6 +194,7 @@ Threw Agent::throw_out_of_memory() {
 // --- Collections between two instructions
 
 ThrowOr<void> collect_if_wanted(Agent& agent) {
+    if (agent.heap.is_stopped()) return agent.throw_value(undefined);
     if (agent.heap.automatic) agent.collect();
     // Right after such an error the script gets some more, to let go of what it holds.
     const bool lenient = std::exchange(agent.heap.has_refused, false) && agent.heap.has_room(0);
@@ -207,8 +208,7 @@ void before_step(Agent& agent) {
     if (!agent.stress) return;
     const char* const wanted = std::getenv("QUOR_STRESS");
     static const int every = wanted ? std::max(1, std::atoi(wanted)) : 1;
-    static int count = 0;
-    if (++count % every == 0) agent.collect();
+    if (++agent.steps % every == 0) agent.collect();
 }
 
 }

@@ -112,6 +112,7 @@ public:
 
     /// Collect before every instruction and move all records: finds missing roots.
     bool stress = false;
+    std::uint32_t steps = 0;  // counted in stress mode
     /// Set while all that runs is shown on standard error, see engine/bytecode/trace.h.
     std::unique_ptr<struct Trace> trace;
     /// Marks, sweeps, and moves what is worth moving. Only between two instructions, or on the REPL's command.

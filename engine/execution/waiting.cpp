@@ -18,7 +18,8 @@ struct Waiter {
     BlockPointer block;  // so that no other block gets its address
     std::condition_variable wake;
     bool notified = false;
-    std::function<void()> settle;  // of an asynchronous wait: tells the waiting agent's host
+    const Agent* blocked = nullptr;  // the agent whose thread stands here
+    std::function<void()> settle;    // of an asynchronous wait: tells the waiting agent's host
 };
 
 /// Who waits where, in the order of their coming.
@@ -73,12 +74,13 @@ String wait_result_text(Agent& agent, WaitResult result) {
     return make_string(agent, "timed-out");
 }
 
-WaitResult wait_at(const WaitPlace& place, std::optional<double> milliseconds) {
+WaitResult wait_at(const Agent& agent, const WaitPlace& place, std::optional<double> milliseconds) {
     Waiters& waiters = all_waiters();
     std::unique_lock lock(waiters.mutex);
-    if (!still_expected(place)) return WaitResult::NotEqual;
+    if (!still_expected(place) || agent.heap.is_stopped()) return WaitResult::NotEqual;
     const auto waiter = std::make_shared<Waiter>();
     waiter->block = place.block;
+    waiter->blocked = &agent;
     waiters.lists[place.element].push_back(waiter);
     const auto woken = [&] { return waiter->notified; };
     if (!milliseconds || *milliseconds >= for_ever) {
@@ -158,6 +160,20 @@ void forget_waits(Agent& agent) {
         waiters.remove(entry.second.element, entry.second.waiter);
         return true;
     });
+}
+
+void stop_agent(Agent& agent) {
+    agent.heap.stop();
+    Waiters& waiters = all_waiters();
+    const std::lock_guard lock(waiters.mutex);
+    for (auto& [element, list] : waiters.lists) {
+        const auto place = std::ranges::find(list, &agent, &Waiter::blocked);
+        if (place == list.end()) continue;
+        (*place)->notified = true;
+        (*place)->wake.notify_one();
+        waiters.remove(element, std::shared_ptr(*place));
+        return;  // a thread stands at one place
+    }
 }
 
 }

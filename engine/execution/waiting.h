@@ -21,7 +21,7 @@ struct WaitPlace {
 };
 
 /// Blocks the thread. `milliseconds`: nothing for ever.
-WaitResult wait_at(const WaitPlace& place, std::optional<double> milliseconds);
+WaitResult wait_at(const Agent& agent, const WaitPlace& place, std::optional<double> milliseconds);
 /// Waits without blocking: answers the promise of the result, or the result when there is nothing to wait for.
 std::variant<WaitResult, Object> wait_async_at(Agent& agent, const WaitPlace& place,
                                                std::optional<double> milliseconds);
@@ -32,5 +32,8 @@ std::uint64_t notify_at(const std::byte* element, std::uint64_t count);
 void settle_wait(Agent& agent, const Job& job, Gc gc);
 /// An agent ends: nobody waits for it any more.
 void forget_waits(Agent& agent);
+
+/// On any thread: ends all script of an agent for good, also where it waits. No handler catches that.
+void stop_agent(Agent& agent);
 
 }

@@ -1,6 +1,8 @@
 #pragma once
 
 #include <array>
+#include <atomic>
+#include <limits>
 #include <memory>
 
 #include "engine/heap/pool.h"
@@ -66,7 +68,10 @@ struct Heap {
     /// Counts bytes that a new or grown record takes or owns. Past the threshold a collection is due; it starts between
     /// two instructions of the interpreter.
     void charge(std::size_t bytes) { budget_ -= static_cast<std::int64_t>(bytes); }
-    bool collection_due() const { return budget_ < 0; }
+    bool collection_due() const { return budget_ < floor_.load(std::memory_order_relaxed); }
+    /// On any thread: a collection is due from now on, and instead of one, script ends. See stop_agent().
+    void stop() { floor_ = std::numeric_limits<std::int64_t>::max(); }
+    bool is_stopped() const { return floor_.load(std::memory_order_relaxed) != 0; }
     void collect_soon() {
         if (!collection_due()) full_budget_ -= std::exchange(budget_, -1) + 1;
     }
@@ -131,6 +136,7 @@ private:
     static constexpr std::int64_t smallest_budget = 2 << 20;
     std::int64_t budget_ = smallest_budget;       // bytes until the next collection
     std::int64_t full_budget_ = smallest_budget;  // budget_ and used() together
+    std::atomic<std::int64_t> floor_ = 0;         // below it a collection is due
     bool slots_run_out_ = false;
     std::array<AnyPool*, 256> by_tag_{};
 };

@@ -36,7 +36,7 @@ ThrowOr<Wait> begin_wait(Agent& agent, Arguments arguments, Gc gc) {
 /// 25.4.13 Atomics.wait ( typedArray, index, value, timeout )
 ThrowOr<> atomics_wait(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Wait wait = TRY(begin_wait(agent, arguments, gc));
-    return wait_result_text(agent, wait_at(wait.place, wait.milliseconds));
+    return wait_result_text(agent, wait_at(agent, wait.place, wait.milliseconds));
 }
 
 /// 25.4.14 Atomics.waitAsync ( typedArray, index, value, timeout )
