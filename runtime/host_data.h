@@ -17,10 +17,13 @@
 
 namespace quillmere {
 
+struct Worker;
+
 /// What a runtime is made with, as far as extensions ask for it.
 struct ProfileOptions {
-    std::vector<std::string> arguments;  // of the script
-    bool reload = false;                 // download remote modules again
+    std::vector<std::string> arguments;   // of the script
+    bool reload = false;                  // download remote modules again
+    std::shared_ptr<Worker> worker = {};  // which one this is, see extensions/workers/
 };
 
 /// The promise of an op that ends later, by a number that other threads may keep.

@@ -12,6 +12,7 @@ struct RuntimeOptions {
     std::optional<ImportMap> import_map;
     std::optional<std::string> jsx_import_source;
     bool print_internals = false;
+    std::shared_ptr<IoChannel> channel = {};  // one that others post to before the runtime is there
 };
 
 /// The engine with its host: what runs a program, a REPL or a worker.

@@ -2,17 +2,16 @@
 // carry its chunks, its end and its errors to the other end, a new stream at the receiver. Who reads drives the flow: each
 // "pull" lets one chunk cross.
 //
-// Messages go through a transport: an object with a `prefix` for the bridges' names and `send(json, sharedValues)`.
+// Messages go through a transport: an object with a `prefix` for the bridges' names and `send(address, value)`, which copies the
+// value. The other end hands both to `dispatch`.
 
-import {
-    List, newPromise, parseJSON, resolve, SafeMap, SafeSet, setTimeout, toJSON, upon,
-} from "quillmere:internal/kit";
+import { List, newPromise, resolve, SafeMap, SafeSet, setTimeout, upon } from "quillmere:internal/kit";
 import { pipe } from "quillmere:internal/streams/pipe";
 import {
     closeRead, enqueueRead, errorRead, isReadable, ReadableStream, readState,
 } from "quillmere:internal/streams/readable";
 import { isTransform, joinStreams } from "quillmere:internal/streams/transform";
-import { deserialize, serialize } from "quillmere:internal/web/clone";
+import { structuredClone } from "quillmere:internal/web/clone";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 import { errorWrite, isWritable, WritableStream, writeState } from "quillmere:internal/streams/writable";
 
@@ -33,11 +32,7 @@ const removeBridge = ({ transport, id, side }) => {
     return removed;
 };
 
-const post = ({ transport, id, side }, op, value) => {
-    const { json, sharedValues } = serialize(value);
-    const address = `{"id":${toJSON(id)},"side":"${opposite[side]}","op":"${op}"}`;
-    transport.send(`{"streamTransfer":${address},"payload":${toJSON(json)}}`, sharedValues);
-};
+const post = ({ transport, id, side }, op, value) => transport.send({ id, side: opposite[side], op }, value);
 
 const tryPost = (address, op, value) => {
     try {
@@ -178,18 +173,9 @@ const receive = (bridge, op, value) => {
     }
 };
 
-/// Answers false for a message that isn't about streams.
-const dispatch = (json, sharedValues, transport) => {
-    const { streamTransfer, payload } = parseJSON(json);
-    if (streamTransfer === undefined) return false;
-    const bridge = tables.get(transport)?.get(`${streamTransfer.id}/${streamTransfer.side}`)?.();
-    if (!bridge) return true;
-    try {
-        receive(bridge, streamTransfer.op, deserialize(payload, [], sharedValues, transport));
-    } catch (error) {
-        failBridge(bridge, error, true);
-    }
-    return true;
+const dispatch = ({ id, side, op }, value, transport) => {
+    const bridge = tables.get(transport)?.get(`${id}/${side}`)?.();
+    if (bridge) receive(bridge, op, value);
 };
 
 const disconnect = transport => {
@@ -203,7 +189,10 @@ const disconnect = transport => {
 /// Within one realm, each message takes a turn of the event loop.
 const local = {
     prefix: "local",
-    send(json, sharedValues) { setTimeout(() => dispatch(json, sharedValues, local), 0); },
+    send(address, value) {
+        const copy = structuredClone(value);
+        setTimeout(() => dispatch(address, copy, local), 0);
+    },
 };
 
 export const streamTransfer = { kind, validate, export: exportStream, import: importStream, local, dispatch, disconnect };

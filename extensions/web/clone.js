@@ -20,6 +20,9 @@ const arrayTypes = {
 };
 const errorTypes = { Error, EvalError, RangeError, ReferenceError, SyntaxError, TypeError, URIError };
 
+/// A copy of plain data; undefined: there is more in the value than that.
+const { clonePlain } = import.meta.native;
+
 const cloneError = message => new DOMException(message, "DataCloneError");
 const isCloneError = error => error instanceof DOMException && error.name === "DataCloneError";
 
@@ -167,7 +170,7 @@ function validateTransferList(list) {
 
 /// Writes the value and then takes from the sender what is transferred. Streams begin to flow once `finish` has made the
 /// packet of the records.
-function writePacket(value, transfer, transport, finish = records => records) {
+export function writePacket(value, transfer, transport, finish = records => records) {
     const list = List.from(transfer);
     validateTransferList(list);
     const { root, sharedValues } = writeTree(value, list);
@@ -175,7 +178,7 @@ function writePacket(value, transfer, transport, finish = records => records) {
     const startActions = new List();
     const transfers = list.map(item => item instanceof ArrayBuffer
         ? { kind: "buffer", bytes: takeBytes(item) } : streams().export(item, transport ?? streams().local, startActions));
-    const packet = finish({ root, transferList: list.length, transfers });
+    const packet = finish({ root, transferList: list.length, transfers }, sharedValues);
     for (const start of startActions) start();
     return { packet, sharedValues };
 }
@@ -270,7 +273,7 @@ function readTree(root, transferred, sharedValues) {
     return read(root);
 }
 
-function readPacket({ root, transfers }, transferredValues, sharedValues, transport) {
+export function readPacket({ root, transfers }, transferredValues, sharedValues, transport) {
     const transferred = List.from(transfers ?? []).map(descriptor => {
         switch (descriptor.kind) {
             case "localBuffer": return transferredValues[descriptor.index];
@@ -291,6 +294,10 @@ export const internal_transfer_array_buffer = buffer => takeBytes(checkBuffer(bu
 export const internal_is_detached_array_buffer = buffer => isDetached(checkBuffer(buffer));
 
 export function structuredClone(value, options = {}) {
+    if (options?.transfer === undefined) {
+        const copy = clonePlain(value);
+        if (copy !== undefined) return copy;
+    }
     const { packet, sharedValues } = writePacket(value, options?.transfer || []);
     return readPacket(packet, [], sharedValues);
 }

@@ -1,7 +1,7 @@
 // Events, event targets and abort signals, after the DOM Standard. No class of the runtime is a node, but objects of scripts
 // that carry `nodeType` and `parentNode` form trees that events travel through.
 
-import { apply, defineClass, List, report, SafeSet, setTimeout } from "quillmere:internal/kit";
+import { apply, defineClass, defineProperty, List, report, SafeSet, setTimeout } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 
 const { internal_performance_now: now } = __quillmere__;
@@ -269,7 +269,7 @@ const forgetSignal = entry => {
 };
 
 export class EventTarget {
-    #data = { host: null, listeners: { __proto__: null }, mode: "" };
+    #data = { host: null, listeners: { __proto__: null }, handlers: undefined, mode: "" };
     static {
         targetData = value => (value !== null && typeof value === "object" && #data in value ? value.#data : undefined);
     }
@@ -325,6 +325,31 @@ export class EventTarget {
 
     getParent(_event) { return null; }
 }
+
+// --- Handlers: `onmessage` is a listener that can be replaced
+
+const { addEventListener, removeEventListener } = EventTarget.prototype;
+
+/// Gives `holder` an accessor `onTYPE` for each type. `targetOf(this)` hears the events; `onSet` follows when there is a new one.
+export const defineHandlers = (holder, types, targetOf = self => self, onSet = undefined) => {
+    for (const type of types) {
+        defineProperty(holder, `on${type}`, {
+            __proto__: null,
+            get() { return targetData(targetOf(this)).handlers?.[type] ?? null; },
+            set(handler) {
+                const target = targetOf(this), handlers = targetData(target).handlers ??= { __proto__: null };
+                if (handlers[type]) apply(removeEventListener, target, [type, handlers[type]]);
+                handlers[type] = handler;
+                if (!handler) return;
+                apply(addEventListener, target, [type, handler]);
+                onSet?.(target, type);
+            },
+            enumerable: true,
+            configurable: true,
+        });
+    }
+};
+export const isHeard = (target, type) => targetData(target).listeners[type]?.length > 0;
 
 // --- AbortSignal
 

@@ -6,6 +6,7 @@
 #include "extensions/profile.h"
 #include "runtime/bytes.h"
 #include "runtime/host_data.h"
+#include "runtime/packet.h"
 #include "support/base64.h"
 #include "support/text_codec.h"
 #include "support/utf.h"
@@ -142,6 +143,12 @@ ThrowOr<> op_structured_clone_new_sab(Agent& agent, Value value) {
     return quor::create_buffer(agent, buffer.block, buffer.resizable);
 }
 
+/// A copy of plain data; undefined: there is more in the value than that.
+ThrowOr<> clone_plain(Agent& agent, Value, Arguments arguments, Gc) {
+    const std::optional<Packet> packet = pack(agent, arguments[0], [](Value) { return false; });
+    return packet ? unpack(agent, *packet) : quor::undefined;
+}
+
 /// No battery is asked: the record of a machine that runs from the mains.
 std::string internal_battery_info() {
     return R"({"charging":false,"level":1.0,"chargingTime":null,"dischargingTime":null})";
@@ -168,6 +175,7 @@ constexpr Op native_ops[] = {
     {"btoa", op<btoa>, 1},
     {"atob", op<atob>, 1},
     {"toBase64", op<to_base64>, 1},
+    {"clonePlain", clone_plain, 1},
 };
 constexpr Op global_ops[] = {{"btoa", op<btoa>, 1}, {"atob", op<atob>, 1}};
 

@@ -68,14 +68,15 @@ await check(() => transfer(failing).getReader().read(), "TypeError: broken");
 // The other end may be in another realm, reached through any transport.
 {
     const { dispatch, disconnect, export: exportStream, import: importStream } = __quillmere_stream_transfer;
-    const messages = [], transport = { prefix: "child", send(json) { messages.push(json); } };
+    const messages = [], transport = { prefix: "child", send(address) { messages.push(address); } };
     const { kind, id } = exportStream(ReadableStream.from([1]), transport, []);
     check(() => `${kind} ${id.split("/")[0]}`, "readable child");
-    check(() => dispatch('{"root":{}}', [], transport), false);
-    const read = importStream({ kind: "readable", id: "parent/1" }, transport).getReader().read();
+    const reader = importStream({ kind: "readable", id: "parent/1" }, transport).getReader(), first = reader.read();
     await turns();
-    const start = '{"streamTransfer":{"id":"parent/1","side":"writable","op":"pull"},"payload":"';
-    check(() => messages[0].slice(0, start.length), start);
+    check(() => messages[0], { id: "parent/1", side: "writable", op: "pull" });
+    dispatch({ id: "parent/1", side: "readable", op: "chunk" }, "tea", transport);
+    await check(() => first, { value: "tea", done: false });
+    const second = reader.read();
     disconnect(transport);
-    await check(() => read, "TypeError: Stream transfer worker stopped");
+    await check(() => second, "TypeError: Stream transfer worker stopped");
 }
