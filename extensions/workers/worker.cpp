@@ -1,0 +1,139 @@
+// The thread of a worker, and the ways between it and its parent.
+
+#include "extensions/workers/worker.h"
+
+#include <pthread.h>
+
+#include "engine/execution/waiting.h"
+#include "engine/objects/array.h"
+#include "io/files.h"
+#include "io/report.h"
+
+namespace quillmere {
+
+void RunningAgent::stop() {
+    const std::lock_guard lock(mutex_);
+    stopped_ = true;
+    if (agent_) quor::stop_agent(*agent_);
+}
+void RunningAgent::set(Agent* agent) {
+    const std::lock_guard lock(mutex_);
+    agent_ = agent;
+    if (agent_ && stopped_) quor::stop_agent(*agent_);
+}
+
+void Worker::stop() {
+    agent.stop();
+    inbox->post([] {});  // it may wait for a message
+}
+
+Workers::~Workers() {
+    for (const auto& [id, child] : children) child->stop();
+}
+
+namespace {
+
+/// Calls a global function of worker.js with a worker's number, if one is given, and the event. Answers what it throws.
+std::optional<CoreError> dispatch(HostData& host, std::string_view function, std::optional<std::uint32_t> id,
+                                  WorkerEvent event) {
+    Agent& agent = *host.agent;
+    host.loop.announce_task();
+    host.state<Workers>().arrived = std::move(event.packet);
+    return agent.run_in_realm(host.realm, [&](Gc gc) -> std::optional<CoreError> {
+        const ThrowOr<> found = quor::Get(agent, agent.realm().global_object, quor::to_key(agent.heap, function), gc);
+        if (found.threw()) return agent.thrown = {}, std::nullopt;
+        const Value called = found.take();
+        if (!called.is_function_kind()) return {};
+        std::vector<Value> arguments;
+        if (id) arguments.push_back(Value::integer(*id));
+        for (const std::string& text : event.texts) arguments.push_back(quor::make_string_from_utf8(agent, text));
+        if (!event.shared.empty()) {
+            std::vector<Value> buffers;
+            for (const auto& [block, growable] : event.shared)
+                buffers.push_back(quor::create_buffer(agent, block, growable));
+            arguments.push_back(quor::create_array(agent, buffers));
+        }
+        if (!quor::Call(agent, called, quor::undefined, arguments, gc).threw()) return {};
+        return take_thrown(agent, ErrorKind::RuntimeError, gc);
+    });
+}
+
+constexpr std::string_view parent_function = "__quillmere_dispatch_worker_event";
+
+/// The message of an error that kept the script from running, or ended it.
+std::string entry_message(const CoreError& error, const std::string& script) {
+    if (error.kind == ErrorKind::FsError) {
+        const auto text = read_text_file(script);
+        const bool is_invalid = text || !text.error().number;
+        return "Failed to read worker script " + script + ": " +
+               (is_invalid ? "stream did not contain valid UTF-8" : text.error().text);
+    }
+    if (error.kind != ErrorKind::SyntaxError) return error.message;
+    std::string message = "Parse error in worker module " + script + ":";
+    for (const std::string& cause : error.causes) message += " " + cause;
+    return message;
+}
+
+void run_worker(RuntimeOptions options) {
+    Worker& worker = *options.profile.worker;
+    const auto made = Runtime::create(std::move(options));
+    if (!made) return send_error(worker, made.error(), made.error().message, worker.script);
+    Runtime& runtime = **made;
+    HostData& host = runtime.host;
+    worker.host = &host;
+    worker.agent.set(&runtime.agent);
+    ++host.loop.pending;  // there may always be another message
+    host.on_error = [&](const CoreError& error) {
+        if (!runtime.agent.heap.is_stopped()) send_error(worker, error, error.message, worker.script);
+    };
+    dispatch(host, "__quillmere_init_worker_globals", {}, {.texts = {worker.name}});
+    auto done = runtime.run_file(worker.script);
+    if (done) done = runtime.run();
+    if (!done && !runtime.agent.heap.is_stopped())
+        send_error(worker, done.error(), entry_message(done.error(), worker.script), worker.script);
+    worker.agent.set(nullptr);
+}
+
+}
+
+void send_to_worker(Worker& worker, WorkerEvent event) {
+    worker.inbox->post([&worker, event = std::move(event)]() mutable {
+        const auto error = dispatch(*worker.host, "__quillmere_dispatch_self_event", {}, std::move(event));
+        if (error && !worker.host->agent->heap.is_stopped()) send_error(worker, *error, error->message, "");
+    });
+}
+void send_to_parent(Worker& worker, WorkerEvent event) {
+    worker.parent_inbox->post([parent = worker.parent, id = worker.id, event = std::move(event)]() mutable {
+        dispatch(*parent, parent_function, id, std::move(event));
+    });
+}
+void send_error(Worker& worker, const CoreError& error, std::string message, std::string file) {
+    send_to_parent(worker, {.texts = {"error", std::move(message), std::move(file), "0", "0", render_report(error)}});
+}
+
+bool start_worker(RuntimeOptions options) {
+    pthread_attr_t attributes;
+    if (pthread_attr_init(&attributes) != 0) return false;
+    // As deep as the main thread's; only what is used counts.
+    pthread_attr_setstacksize(&attributes, 64 << 20);
+    pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
+    auto given = std::make_unique<RuntimeOptions>(std::move(options));
+    const auto body = [](void* given) -> void* {
+        const std::unique_ptr<RuntimeOptions> options(static_cast<RuntimeOptions*>(given));
+        const std::shared_ptr<Worker> worker = options->profile.worker;
+        pthread_setname_np(pthread_self(), ("worker-" + std::to_string(worker->id)).substr(0, 15).c_str());
+        run_worker(std::move(*options));
+        worker->parent_inbox->post([parent = worker->parent, id = worker->id] {
+            parent->loop.pending -= static_cast<std::uint32_t>(parent->state<Workers>().children.erase(id));
+            dispatch(*parent, parent_function, id, {.texts = {"__cleanup__"}});
+        });
+        return nullptr;
+    };
+    pthread_t thread;
+    const bool started = pthread_create(&thread, &attributes, body, given.get()) == 0;
+    if (started) given.release();
+    pthread_attr_destroy(&attributes);
+    return started;
+}
+
+}

@@ -1,0 +1,66 @@
+#pragma once
+
+#include <mutex>
+
+#include "runtime/packet.h"
+#include "runtime/runtime.h"
+
+namespace quillmere {
+
+/// An agent that other threads may stop, also before it is there.
+class RunningAgent {
+public:
+    void stop();
+    /// Null before it goes.
+    void set(Agent* agent);
+
+private:
+    std::mutex mutex_;
+    Agent* agent_ = nullptr;
+    bool stopped_ = false;
+};
+
+/// What the thread of a worker and its parent share.
+///
+/// Either reaches the other through handlers of its channel, and a pointer to a runtime is used in those of its own
+/// channel only: when the runtime has gone, nobody runs them.
+struct Worker {
+    std::uint32_t id;
+    std::string name, script;
+    std::shared_ptr<IoChannel> parent_inbox;
+    HostData* parent;  // for handlers of `parent_inbox`
+    std::shared_ptr<IoChannel> inbox = std::make_shared<IoChannel>();
+    HostData* host = nullptr;  // the worker's own, for handlers of `inbox`
+    bool closing = false;      // the parent has asked it to end: it takes no more messages
+    RunningAgent agent = {};
+
+    /// On any thread: ends the worker in the midst of its script.
+    void stop();
+};
+
+/// What one of the dispatch functions of worker.js is called with.
+struct WorkerEvent {
+    std::vector<std::string> texts;           // its kind comes first
+    std::vector<Packet::Buffer> shared = {};  // handed on as an Array of SharedArrayBuffers
+    std::optional<Packet> packet = {};        // the function fetches it by takePacket()
+};
+
+void send_to_worker(Worker& worker, WorkerEvent event);
+void send_to_parent(Worker& worker, WorkerEvent event);
+/// What the Worker object's "error" event tells.
+void send_error(Worker& worker, const CoreError& error, std::string message, std::string file);
+
+/// Starts the thread that runs a worker to its end, then tells the parent. False: the system refuses.
+bool start_worker(RuntimeOptions options);
+
+/// What a runtime keeps about workers.
+struct Workers {
+    std::shared_ptr<Worker> self;  // null: this runtime is no worker
+    std::unordered_map<std::uint32_t, std::shared_ptr<Worker>> children;
+    std::uint32_t next_id = 0;
+    std::optional<Packet> arrived;  // of the event that is being dispatched
+
+    ~Workers();
+};
+
+}

@@ -1,0 +1,156 @@
+// Workers as their parent sees them, and what the global scope of a worker has for its parent.
+//
+// Messages travel as packets of `{ value }` when they are plain data, else of `{ records, shared }`: what clone.js makes of them.
+// The chunks of transferred streams go the same way, with a `stream` that says where they belong.
+
+import {
+    define, defineClass, defineProperty, freeze, isObject, List, load, parseJSON, report, SafeMap,
+} from "quillmere:internal/kit";
+import { defineHandlers, ErrorEvent, EventTarget, isHeard, MessageEvent } from "quillmere:internal/web/events";
+
+const ops = __quillmere__, { sendPacket, takePacket } = import.meta.native;
+const { decodeURIComponent } = globalThis;
+
+// --- Events
+
+const makeEvent = (Class, type, members) => {
+    const event = new Class(type);
+    for (const key in members) {
+        defineProperty(event, key, {
+            __proto__: null, value: members[key], writable: false, enumerable: true, configurable: false,
+        });
+    }
+    return event;
+};
+const ports = freeze([]);
+export const __quillmere_make_message_event = (type, data) =>
+    makeEvent(MessageEvent, type, { __proto__: null, data, origin: "", lastEventId: "", ports });
+export const __quillmere_make_error_event = (message, filename, lineno, colno) =>
+    makeEvent(ErrorEvent, "error", { __proto__: null, message, filename, lineno, colno, error: null });
+
+// --- Messages, the same from both sides. `peer`: who is at the other end, for streams, too.
+
+const makePeer = (prefix, id) => {
+    const peer = { prefix, id, hasStreams: false, send: (stream, value) => post(peer, value, new List(), stream) };
+    return peer;
+};
+const disconnect = peer => {
+    if (peer?.hasStreams) load("quillmere:internal/streams/transfer").streamTransfer.disconnect(peer);
+};
+
+const post = (peer, value, transfer, stream) => {
+    if (sendPacket(peer.id, false, { value, stream }, ...transfer)) return;
+    load("quillmere:internal/web/clone").writePacket(value, transfer, peer, (records, shared) => {
+        peer.hasStreams ||= records.transfers.length > 0;
+        if (!sendPacket(peer.id, true, { records, shared, stream })) throw new RangeError("The message is nested too deep");
+    });
+};
+
+/// The second argument of postMessage: the list itself, or an object that has it.
+const readTransfer = argument => {
+    if (typeof argument?.[Symbol.iterator] === "function") return List.from(argument);
+    return isObject(argument) && argument.transfer !== undefined ? List.from(argument.transfer) : new List();
+};
+
+const readPacket = peer => {
+    const { value, records, shared, stream } = takePacket();
+    if (records) peer.hasStreams ||= records.transfers.length > 0;
+    const data = records ? load("quillmere:internal/web/clone").readPacket(records, [], shared, peer) : value;
+    if (!stream) return { data };
+    load("quillmere:internal/streams/transfer").streamTransfer.dispatch(stream, data, peer);
+};
+const readText = (peer, text, shared) =>
+    ({ data: load("quillmere:internal/web/clone").deserialize(text, [], shared, peer) });
+
+const receive = (target, peer, kind, text, shared) => {
+    let type = kind, data = null;
+    if (kind !== "messageerror") {
+        try {
+            const message = kind === "packet" ? readPacket(peer) : readText(peer, text, shared);
+            if (!message) return;  // it was a stream's
+            ({ data } = message);
+            type = "message";
+        } catch {
+            type = "messageerror";
+        }
+    }
+    target.dispatchEvent(__quillmere_make_message_event(type, data));
+};
+
+// --- The parent's side
+
+const workers = new SafeMap();  // by number, until they end
+
+/// The path that a file URL stands for; anything else as it is.
+const toPath = url => {
+    if (!url.startsWith("file://")) return url;
+    const path = decodeURIComponent(url.slice(7));
+    return /^\/[A-Za-z]:\//.test(path) ? path.slice(1) : path;
+};
+
+let peerOf;
+export class Worker extends EventTarget {
+    #peer;
+    static { peerOf = worker => worker.#peer; }
+
+    constructor(scriptURL, options = {}) {
+        super();
+        if (arguments.length === 0)
+            throw new TypeError("Failed to construct 'Worker': 1 argument required, but only 0 present.");
+        const type = options?.type ?? "classic";
+        if (type !== "module") throw new TypeError('Quillmere only supports module workers. Pass { type: "module" }.');
+        this.#peer = makePeer("child", ops.op_worker_spawn(toPath(`${scriptURL}`), options.name ?? "", type));
+        workers.set(this.#peer.id, this);
+    }
+
+    postMessage(message, transfer) {
+        if (workers.has(this.#peer.id)) post(this.#peer, message, readTransfer(transfer));
+    }
+    terminate() {
+        if (!workers.delete(this.#peer.id)) return;
+        disconnect(this.#peer);
+        ops.op_worker_terminate(this.#peer.id);
+    }
+}
+defineHandlers(Worker.prototype, ["message", "messageerror", "error"]);
+defineClass(Worker);
+
+export const __quillmere_dispatch_worker_event = (id, kind, ...details) => {
+    const worker = workers.get(+id);
+    if (!worker) return;
+    if (kind === "__cleanup__") {
+        workers.delete(+id);
+        disconnect(peerOf(worker));
+    } else if (kind === "error") {
+        const { 0: message = "", 1: filename = "", 2: line, 3: column, 4: described = message } = details;
+        if (!isHeard(worker, "error")) report(described);
+        worker.dispatchEvent(__quillmere_make_error_event(message, filename, line | 0, column | 0));
+    } else if (kind === "message" || kind === "messageerror" || kind === "packet") {
+        receive(worker, peerOf(worker), kind, details[0], details[1]);
+    }
+};
+
+// --- The worker's side
+
+const scope = new EventTarget(), parent = makePeer("parent", undefined);
+
+export const __quillmere_dispatch_self_event = (kind, text, shared) => {
+    if (kind === "message" || kind === "messageerror" || kind === "packet") receive(scope, parent, kind, text, shared);
+};
+
+export const __quillmere_init_worker_globals = name => {
+    const members = {
+        addEventListener: (...given) => scope.addEventListener(...given),
+        removeEventListener: (...given) => scope.removeEventListener(...given),
+        dispatchEvent: event => scope.dispatchEvent(event),
+        postMessage: (message, transfer) => post(parent, message, readTransfer(transfer)),
+        close() {
+            disconnect(parent);
+            ops.op_worker_close_self();
+        },
+        name,
+    };
+    for (const key in members) define(globalThis, key, members[key], true);
+    defineHandlers(globalThis, ["message", "messageerror"], () => scope);
+    defineProperty(globalThis, "self", { __proto__: null, get: () => globalThis, enumerable: true, configurable: true });
+};
