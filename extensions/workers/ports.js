@@ -3,8 +3,7 @@
 import { defineClass, isArray, List, resolved, upon } from "quillmere:internal/kit";
 import { structuredClone } from "quillmere:internal/web/clone";
 import { defineHandlers, EventTarget } from "quillmere:internal/web/events";
-
-const { __quillmere_make_message_event: makeMessageEvent } = globalThis;
+import { __quillmere_make_message_event as makeMessageEvent } from "quillmere:internal/workers/worker";
 
 let entangle;
 export class MessagePort extends EventTarget {

@@ -60,8 +60,10 @@ void op_worker_terminate(Agent& agent, Workers& workers, U32 id) {
     });
 }
 
+/// Timers run no more; messages that wait are still handled.
 void op_worker_close_self(Agent& agent) {
     HostData& host = host_data(agent);
+    host.loop.timers.entries().clear();
     host.loop.channel->post([&host] { host.loop.closed = true; });
 }
 
@@ -150,7 +152,7 @@ constexpr std::string_view needs[] = {"quillmere:web", "quillmere:url"};
 
 }
 
-extern const ScriptSource workers_scripts[];
+extern const ScriptSource workers_scripts[], workers_modules[];
 
 constinit const Extension workers_extension{
     .name = "quillmere:workers",
@@ -158,6 +160,7 @@ constinit const Extension workers_extension{
     .ops = ops,
     .native_ops = native_ops,
     .scripts = workers_scripts,
+    .modules = workers_modules,
     .init = [](HostData& host) { host.make_state<Workers>(host.profile.worker); },
 };
 
