@@ -203,6 +203,7 @@ ThrowOr<> ffi_call_symbol(Agent& agent, Value, Arguments arguments, Gc gc) {
     if (!id.read(agent, arguments, 0, gc)) return quor::Threw{};
     const GivenText name = Parameter<GivenText>().get(agent, arguments, 1);
     if (!name) return agent.throw_type_error("Symbol name must be a string");
+    const CallScope scope(storage<FfiState>(agent), gc);  // the arguments may have getters, too
     const quor::BlockPointer block = TRY(find_function(agent, id.value, *name));
     const NativeFunction& function = NativeFunction::in(*block.get());
     quor::ScopedList<Value> values(agent);

@@ -1,4 +1,4 @@
-// Runtimes end while files are open, children run and reads wait: nothing of them stays.
+// Runtimes end while files and libraries are open, children run and reads wait: nothing of them stays.
 
 #include <gtest/gtest.h>
 
@@ -32,6 +32,10 @@ TEST(Runtime, TakesItsFilesAndChildrenWithIt) {
         sleeper.spawn();
         sleeper.spawn().status;
         sleeper.spawn().output();
+        dlopen("libm.so.6", { abs: {} });
+        new UnsafeCallback({}, () => 0);
+        __quillmere__.udp_bind("127.0.0.1", 0);
+        udp_receive_async(0, 1);
         await null;
         throw new Error("over"))";
     const std::ptrdiff_t before = open_descriptors();

@@ -119,6 +119,11 @@ check(() => passThrough("i32", 5, () => { throw new Error("This one is reported"
     const late = dlopen("libz.so.1", { zlibCompileFlags: { parameters: ["i32"], result: "u32" } });
     check(() => late.symbols.zlibCompileFlags({ valueOf: () => late.close() }) > 0, true);
     check(() => late.symbols.zlibCompileFlags(), "Error: Library not found");
+
+    const { ffi_call_symbol, ffi_dlclose, ffi_dlopen, ffi_dlopen_get_symbol } = __quillmere__;
+    const id = ffi_dlopen("libz.so.1");
+    ffi_dlopen_get_symbol(id, "zlibCompileFlags", {});
+    check(() => ffi_call_symbol(id, "zlibCompileFlags", { get 0() { ffi_dlclose(id); } }) > 0, true);
 }
 
 // --- Functions behind pointers
