@@ -65,7 +65,8 @@ Statement* Parser::parse_statement() {
         case Token::Import: {
             const Token behind = lexer_.peek().token;
             if (behind == Token::ParenOpen || behind == Token::Dot) break;
-            return fail(lexer_.current.span, "`import` declarations stand at the top level of a module only");
+            return fail(lexer_.current.span,
+                        "`import` declarations stand at the top level of a module only: here, use `await import(...)`");
         }
         case Token::Else: return fail(lexer_.current.span, "There is no `if` that this `else` could belong to");
         case Token::Catch:
