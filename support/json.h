@@ -32,12 +32,16 @@ std::string describe(const JsonError& error, std::string_view text);
 
 /// Reads one JSON value without native recursion. The builder has these members:
 ///
-///     bool begin_object();   bool begin_array();         // false ends the reading, for instance when nesting too
-///     deeply void key(std::string_view name);                   // the next value belongs to this key void
-///     end_object();     void end_array(); void string(std::string_view text);                // like a key's name:
-///     good until the builder returns void integer(std::int64_t value);                  // between -(2^53-1) and
-///     2^53-1, never minus zero void number(double value);                         // any other number void
-///     boolean(bool value); void null();
+///     bool begin_object();
+///     bool begin_array();                    // false ends the reading, for instance when nesting too deeply
+///     void key(std::string_view name);       // the next value belongs to this key
+///     void end_object();
+///     void end_array();
+///     void string(std::string_view text);    // like a key's name: good until the builder returns
+///     void integer(std::int64_t value);      // between -(2^53-1) and 2^53-1, never minus zero
+///     void number(double value);             // any other number
+///     void boolean(bool value);
+///     void null();
 ///
 /// Strings without escapes are views into the text.
 template <class Builder>
