@@ -29,7 +29,7 @@ export class Control {
     aborted = false;
     reason = undefined;
     stop = undefined;    // stops listening to the signal
-    upload = undefined;  // the origin of what is being sent
+    upload = undefined;  // the stream that is sent or will be
     end() {
         this.stop?.();
         this.stop = undefined;

@@ -309,6 +309,7 @@ export function fetch(input, init = undefined) {
         const abortReason = () => signal.reason ?? new DOMException("The operation was aborted.", "AbortError");
         if (signal?.aborted) throw abortReason();
         if (signal) {
+            if (request.streamingUpload) control.upload = request.bodyInner;
             control.stop = listen(signal, () => {
                 control.abort(abortReason());
                 reject(promise, control.reason);

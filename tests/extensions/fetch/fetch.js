@@ -127,6 +127,14 @@ let cancelled;
 const endless = new ReadableStream({ cancel(reason) { cancelled = reason; } });
 await reasonOf(fetch(`${address}/silent`, { method: "POST", duplex: "half", body: endless, signal: AbortSignal.timeout(20) }));
 assertEqual(cancelled?.name, "TimeoutError");
+const early = new AbortController();  // before there is a connection
+const unsent = reasonOf(fetch(`${address}/silent`, {
+    method: "POST", duplex: "half", signal: early.signal,
+    body: new ReadableStream({ cancel(reason) { cancelled = reason; } }),
+}));
+early.abort("early");
+await unsent;
+assertEqual(cancelled, "early");
 
 for (const [url, wanted] of [
     ["data:,A%20B%FF", "text/plain;charset=US-ASCII 4"],
