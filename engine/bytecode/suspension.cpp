@@ -51,7 +51,7 @@ bool delegate_resumed(Value& state, Resume how) {
     }
 }
 
-/// Puts a suspended frame back on and runs it.
+/// Puts a suspended frame back on and runs it. To throw word 0 is to go on with what is on its way already.
 ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, Gc gc) {
     TRY(agent.check_stack());
     const Suspended& record = agent.heap[index];
@@ -81,9 +81,12 @@ ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, 
         frame->ip += stopped.distance();
     }
     if (how == Resume::Throw) {
-        (void)agent.throw_value(value);
-        // What no script made, such as the error of a file that is missing, is shown where it was awaited.
-        if (value.tag() == Tag::Error && !agent.heap[Index<ErrorHeapData>(value)].source) agent.blame(agent.place());
+        if (value) {
+            (void)agent.throw_value(value);
+            // What no script made, such as the error of a file that is missing, is shown where it was awaited.
+            if (value.tag() == Tag::Error && !agent.heap[Index<ErrorHeapData>(value)].source)
+                agent.blame(agent.place());
+        }
         if (!unwind(agent)) return Threw{};
         value = std::exchange(agent.thrown, {});
     }
@@ -116,8 +119,49 @@ ThrowOr<> suspend_generator(Agent& agent, Value* place, Gc gc) {
 
 namespace {
 
+bool has_ended(const Agent& agent, Object generator) {
+    return agent.heap[Index<GeneratorHeapData>(generator)].state == GeneratorHeapData::Completed;
+}
+
+ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, Value value, int depth, Gc gc);
+
+/// The registers of the `yield*` that a frame waits in, if it asks a generator by the usual next(); else null.
+Value* waits_for_generator(Agent& agent, Suspended& frame) {
+    const Instruction& stopped = agent.heap[frame.function_code].code->instructions[frame.ip - 1];
+    if (static_cast<Op>(stopped.opcode) != Op::YieldDelegate || agent.trace) return nullptr;  // a trace shows them all
+    Value* const record = &frame.registers[1 + stopped.b];
+    const bool is_usual =
+        record[0].tag() == Tag::Generator && record[1] == agent.realm()[Intrinsic::GeneratorPrototypeNext];
+    return is_usual ? record : nullptr;
+}
+
+/// Wakes a generator by next(). While it waits in a `yield*` for another one its own frame sleeps on, so a value from
+/// deep inside a tree of generators wakes only the innermost. `depth`: as many sleep around it.
+ThrowOr<> wake(Agent& agent, const Scoped<Object>& generator, Value value, int depth, Gc gc) {
+    const auto record = [&] -> GeneratorHeapData& { return agent.heap.edit(Index<GeneratorHeapData>(*generator)); };
+    const auto frame = [&] -> Suspended& { return agent.heap.edit(record().suspended); };
+    const Value* const delegation = waits_for_generator(agent, frame());
+    if (!delegation) return resume(agent, record().suspended, Resume::Next, value, gc);
+
+    // Awake, each would have two frames, its own and that of next(): recursion ends where it would end then.
+    if (agent.last_frame - agent.frame <= 2 * depth) return agent.throw_stack_overflow();
+    TRY(agent.check_stack());
+    const Scoped inner(agent, Object(delegation[0]));
+    const ThrowOr<> answer = run_generator(agent, inner, Resume::Next, value, depth + 1, gc);
+    const bool ended = has_ended(agent, *inner);
+    if (!answer.threw() && !ended && !agent.heap[Index<GeneratorHeapData>(*inner)].delegates) {
+        record().state = GeneratorHeapData::SuspendedYield;
+        return answer;
+    }
+    // The `yield*` goes on as if it had asked itself.
+    waits_for_generator(agent, frame())[3] = mode(Resume::Next, InnerResult);
+    if (answer.threw()) return resume(agent, record().suspended, Resume::Throw, Value(), gc);
+    const Value result = ended ? create_iterator_result(agent, answer.take(), true) : answer.take();
+    return resume(agent, record().suspended, Resume::Next, result, gc);
+}
+
 /// Runs a generator on. Afterwards its state tells whether it has yielded (the value is what it gave out) or ended.
-ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, Value value, Gc gc) {
+ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, Value value, int depth, Gc gc) {
     const Index<GeneratorHeapData> index(*object);
     GeneratorHeapData& generator = agent.heap.edit(index);
     if (generator.state == GeneratorHeapData::Executing)
@@ -131,7 +175,8 @@ ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, 
     }
     generator.state = GeneratorHeapData::Executing;
     generator.delegates = false;
-    const ThrowOr<> result = resume(agent, generator.suspended, how, value, gc);
+    const ThrowOr<> result = how == Resume::Next ? wake(agent, object, value, depth, gc)
+                                                 : resume(agent, generator.suspended, how, value, gc);
     GeneratorHeapData& after = agent.heap.edit(Index<GeneratorHeapData>(*object));
     if (after.state == GeneratorHeapData::Executing) {
         after.state = GeneratorHeapData::Completed;
@@ -140,16 +185,12 @@ ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, 
     return result;
 }
 
-bool has_ended(const Agent& agent, Object generator) {
-    return agent.heap[Index<GeneratorHeapData>(generator)].state == GeneratorHeapData::Completed;
-}
-
 }
 
 ThrowOr<> resume_generator(Agent& agent, Value generator, Resume how, Value value, Gc gc) {
     if (generator.tag() != Tag::Generator) return agent.throw_type_error("Generator expected");
     const Scoped object(agent, Object(generator));
-    const Value result = TRY(run_generator(agent, object, how, value, gc));
+    const Value result = TRY(run_generator(agent, object, how, value, 0, gc));
     const bool done = has_ended(agent, *object);
     if (!done && agent.heap[Index<GeneratorHeapData>(*object)].delegates) return result;
     return create_iterator_result(agent, result, done);
@@ -157,7 +198,7 @@ ThrowOr<> resume_generator(Agent& agent, Value generator, Resume how, Value valu
 
 ThrowOr<> step_generator(Agent& agent, Object generator, Gc gc) {
     const Scoped object(agent, generator);
-    const Value result = TRY(run_generator(agent, object, Resume::Next, undefined, gc));
+    const Value result = TRY(run_generator(agent, object, Resume::Next, undefined, 0, gc));
     if (has_ended(agent, *object)) return finished;
     return agent.heap[Index<GeneratorHeapData>(*object)].delegates ? read_result(agent, result, gc) : result;
 }
@@ -364,6 +405,7 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
         if (how != Resume::Return) ++frame->ip;
         return Get(agent, *result, "value", gc);
     }
+    state = mode(Resume::Next, Told);
     if (!async) {
         agent.heap.edit(Index<GeneratorHeapData>(*place)).delegates = true;
         return yield(agent, place, *result, gc);
@@ -371,7 +413,6 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
     const Value inner = TRY(Get(agent, *result, "value", gc));
     if (agent.trace) trace_yield(agent, inner);
     Resume next = Resume::Next;
-    state = mode(Resume::Next, Told);
     const Value told_now = TRY(async_yield(agent, *place, inner, next, gc));
     if (agent.frame == frame) {
         state = mode(next, Told);
