@@ -1,7 +1,9 @@
 #include <algorithm>
 
 #include "engine/bytecode/operations.h"
+#include "engine/objects/array.h"
 #include "engine/objects/proxy.h"
+#include "engine/objects/typed_array.h"
 
 namespace quor {
 
@@ -64,6 +66,11 @@ ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites
             return get_named(agent, TRY(ToObject(agent, base)), key, unused, gc);
         }
     }
+    if (sites[Ways<1>::count - 1].shape) {
+        // All ways are taken: the site stays as it is, and the table for all sites answers.
+        Site unused;
+        return get_named(agent, base, key, unused, gc);
+    }
     note_accessor(agent, base, key, false, *sites);
     return Ways<1>{sites}.add([&](Site* made) { return get_named(agent, base, key, *made, gc); });
 }
@@ -90,7 +97,21 @@ ThrowOr<> get_length(Agent& agent, Value base, Gc gc) {
     return get_element(agent, base, "length", gc);
 }
 
+namespace {
+
+/// An element that stands where its index says; word 0: ask in full.
+Value stored_element(Agent& agent, Value base, std::int64_t index) {
+    if (base.tag() == Tag::Array)
+        return element_at(agent.heap[Index<ArrayHeapData>(base)], static_cast<std::uint64_t>(index));
+    return base.is_typed_array() ? typed_element(agent, base, index) : indexed_value(agent.heap, base, index);
+}
+
+}
+
 ThrowOr<> get_value_element(Agent& agent, Value base, Value key, Gc gc) {
+    if (key.is_integer()) {
+        if (const Value element = stored_element(agent, base, key.as_integer())) return element;
+    }
     if (base.is_string() && key.is_integer()) {
         const String text(base);
         if (std::uint64_t(key.as_integer()) < utf16_length(agent, text))

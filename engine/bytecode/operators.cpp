@@ -31,6 +31,7 @@ ThrowOr<Operands> to_numeric_operands(Agent& agent, Value left, Value right, Gc 
 }
 
 ThrowOr<> calculate(Agent& agent, Value left, Value right, Gc gc, auto&& numbers, auto&& bigints) {
+    if (left.is_bigint() && right.is_bigint()) return bigints(agent, left, right);
     const Operands operands = TRY(to_numeric_operands(agent, left, right, gc));
     if (operands.left.is_bigint()) return bigints(agent, operands.left, operands.right);
     return make_number(agent.heap,
@@ -163,27 +164,27 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc) {
 
 namespace {
 
-Answer compare(Agent& agent, Value left, Value right, bool left_first, Gc gc, bool wanted, bool or_equal) {
-    ThrowOr<Order> result = IsLessThan(agent, left, right, left_first, gc);
-    if (result.threw()) return Answer::Threw;
-    const Order order = result.take();
-    // a <= b is "not b < a", but false for NaN.
-    return Answer(order == (or_equal ? Order::NotLess : Order::Less) ? wanted : !wanted);
+/// left < right, or its opposite, which is false for NaN as well.
+Answer compare(Agent& agent, Value left, Value right, bool left_first, Gc gc, Order wanted) {
+    if (left.is_bigint() && right.is_bigint())
+        return Answer((bigint::compare(agent.heap, left, right) < 0) == (wanted == Order::Less));
+    ThrowOr<Order> order = IsLessThan(agent, left, right, left_first, gc);
+    return order.threw() ? Answer::Threw : Answer(order.take() == wanted);
 }
 
 }
 
 Answer less_than_slow(Agent& agent, Value left, Value right, Gc gc) {
-    return compare(agent, left, right, true, gc, true, false);
+    return compare(agent, left, right, true, gc, Order::Less);
 }
 Answer greater_than_slow(Agent& agent, Value left, Value right, Gc gc) {
-    return compare(agent, right, left, false, gc, true, false);
+    return compare(agent, right, left, false, gc, Order::Less);
 }
 Answer less_equal_slow(Agent& agent, Value left, Value right, Gc gc) {
-    return compare(agent, right, left, false, gc, true, true);
+    return compare(agent, right, left, false, gc, Order::NotLess);
 }
 Answer greater_equal_slow(Agent& agent, Value left, Value right, Gc gc) {
-    return compare(agent, left, right, true, gc, true, true);
+    return compare(agent, left, right, true, gc, Order::NotLess);
 }
 ThrowOr<> loosely_equal(Agent& agent, Value left, Value right, Gc gc) {
     return boolean(TRY(IsLooselyEqual(agent, left, right, gc)));

@@ -13,7 +13,7 @@ namespace quor {
 bool iterates_plainly(Agent& agent, Value value) {
     if (value.tag() != Tag::Array) return false;
     const RealmRecord& realm = agent.realm();
-    const PropertySlot method = lookup(agent, Object(value), WellKnownSymbol::Iterator);
+    const PropertySlot method = lookup_known(agent, Object(value), WellKnownSymbol::Iterator);
     if (method.kind != PropertySlot::Data || method.value != realm[Intrinsic::ArrayPrototypeValues]) return false;
     const Value next = lookup_known(agent, realm[Intrinsic::ArrayIteratorPrototype], "next").value;
     return is_builtin(agent.heap, next, array_iterator_next);

@@ -291,6 +291,8 @@ std::uint64_t to_uint64(const Agent& agent, Value value) {
 bool equal(const Heap& heap, Value left, Value right) { return compare(heap, left, right) == 0; }
 
 int compare(const Heap& heap, Value left, Value right) {
+    if (is_inline(left) && is_inline(right))
+        return (inline_value(left) > inline_value(right)) - (inline_value(left) < inline_value(right));
     const Magnitude a(heap, left), b(heap, right);
     if (a.negative != b.negative) return a.negative ? -1 : 1;
     return a.negative ? -compare(a, b) : compare(a, b);
