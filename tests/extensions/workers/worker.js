@@ -80,8 +80,11 @@ for (const [file, text] of [
 {
     const told = [];
     worker.onmessage = ({ data }) => told.push(data);
-    worker.postMessage({ ask: "close" });
+    const posted = new Int32Array(new SharedArrayBuffer(4));
+    worker.postMessage({ ask: "close", data: posted.buffer });
     worker.postMessage({ ask: "echo", data: "queued" });
+    Atomics.store(posted, 0, 1);
+    Atomics.notify(posted, 0);
     while (told.length < 2) await settle();
     check(() => told, [undefined, "queued"]);
 
