@@ -8,15 +8,25 @@ namespace quor {
 // How a record lists its handles: one function, which serves the marker, the compactor and the clearing of weak
 // handles.
 //
-//     void for_each_handle(auto&& visit) { visit(description), visit(prototype); }
+//     void for_each_handle(auto&& visit) { visit(backing_object), visit(target), visit.slots(arguments); }
 //
-//     visit(x)              a Word, Value, PropertyKey ... or an Index: keeps its target alive
-//     visit.weak(x)         becomes word 0 when nothing else keeps its target alive
-//     visit.pair(key, value)  an entry of a WeakMap: the value lives while its key does; a dead entry becomes two words
-//     0 visit.slots(s, count) a slot array that the record owns, with its first `count` values visit.table(stale) sets
-//     `stale` when objects moved: tables that hash objects by their number are rebuilt at the next use
+//     visit(x)                a Word, Value, PropertyKey ... or an Index: keeps its target alive
+//     visit.weak(x)           becomes word 0 when nothing else keeps its target alive
+//     visit.pair(key, value)  an entry of a WeakMap: the value lives while its key does; a dead one becomes two words 0
+//     visit.slots(s)          a slot array that the record owns, with all its values
+//     visit.slots(s, end)     the same, but only the values before `end`
+//     visit.environment(s)    the slots of an environment, which closures share
+//     visit.table(stale)      sets `stale` when records moved: what is hashed by their numbers is hashed again
 //
-// A record may also have `void after_collection(Agent&)`, which runs when everything has its final place.
+// And for one kind of record each:
+//
+//     visit.text(string)      a string's text in the slot store, and its interned twin, which is held weakly
+//     visit.sites(code)       what instructions remember of shapes and functions: forgotten when one of those dies
+//
+// A record may also have
+//
+//     std::size_t owned_bytes() const;  // memory beside the heap: the more of it, the sooner the next collection
+//     void after_collection(Agent&);    // runs when everything has its final place
 
 /// For roots and for the runtime's records, which are visited through virtual functions.
 class HandleVisitor {

@@ -16,7 +16,6 @@ using NativeConstructor = ThrowOr<> (*)(Agent&, Value this_value, Arguments, Val
 // Functions are objects whose own properties `length` and `name` stand in the record until a script touches them; then
 // they move into the backing object, in this order (see engine/objects/exotic.h).
 
-/// Tags 14 and 16.
 struct BuiltinFunctionHeapData {
     Index<ObjectRecord> backing_object;
     std::uint8_t length = 0;
@@ -32,7 +31,6 @@ struct BuiltinFunctionHeapData {
     void for_each_handle(auto&& visit) { visit(backing_object), visit(realm), visit(name), visit(data); }
 };
 
-/// Tag 13.
 struct BoundFunctionHeapData {
     Index<ObjectRecord> backing_object;
     bool constructor = false;
@@ -56,7 +54,7 @@ struct ClassParts {
     void for_each_handle(auto&& visit) { visit(home_object), visit(fields), visit(name), visit(private_methods); }
 };
 
-/// Tag 15: a closure.
+/// A closure.
 struct ECMAScriptFunctionHeapData {
     Index<ObjectRecord> backing_object;
     Index<FunctionCode> code;            // shared by all closures of one function node

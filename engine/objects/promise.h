@@ -56,7 +56,7 @@ struct PromiseGroupRecord {
     void for_each_handle(auto&& visit) { capability.for_each_handle(visit), visit(results); }
 };
 
-/// Tag 17: `resolve` or `reject` as a promise's executor gets them.
+/// `resolve` or `reject` as a promise's executor gets them.
 struct PromiseResolvingFunctionHeapData {
     Index<ObjectRecord> backing_object;
     bool rejects = false;
@@ -64,7 +64,7 @@ struct PromiseResolvingFunctionHeapData {
 
     void for_each_handle(auto&& visit) { visit(backing_object), capability.for_each_handle(visit); }
 };
-/// Tag 18: what `finally` hands to `then`.
+/// What `finally` hands to `then`.
 struct PromiseFinallyFunctionHeapData {
     Index<ObjectRecord> backing_object;
     enum Kind : std::uint8_t { Then, Catch, Value_, Thrower } kind = Then;
