@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cstdint>
 
 #include "engine/values/value.h"
@@ -32,13 +33,24 @@ consteval Tag first_tag_of(std::string_view pool) {
     return Tag::None;
 }
 
+/// The same for each tag; None for words that name no record.
+inline constexpr auto first_tags = [] {
+    std::array<Tag, 256> tags{};
+#define TAG(number, Name, pool, prototype) tags[number] = first_tag_of(#pool);
+#include "engine/heap/kinds.def"
+    return tags;
+}();
+
 /// A typed 1-based index into the pool of `Record`. 0: none. Good until the next collection.
 template <class Record>
 class Index {
 public:
     constexpr Index() = default;
     constexpr explicit Index(std::uint32_t index) : index_(index) {}
-    constexpr explicit Index(Word word) : index_(word.index()) {}
+    /// The word must name a record of this pool, or none.
+    constexpr explicit Index(Word word) : index_(word.index()) {
+        QUOR_DEBUG_CHECK(!index_ || first_tags[std::uint8_t(word.tag())] == first_tag_of(TagOf<Record>::pool));
+    }
 
     constexpr std::uint32_t number() const { return index_; }
     constexpr explicit operator bool() const { return index_ != 0; }

@@ -55,8 +55,10 @@ inline std::uint32_t site_shape(const Heap& heap, const RealmRecord& realm, Valu
 
 /// The value of GetNamed's site; word 0 when it doesn't know.
 inline Value remembered_value(const Heap& heap, Value base, Site site) {
-    Index<ObjectRecord> record(base);
-    if (!base.is_ordinary_object()) {
+    Index<ObjectRecord> record;
+    if (base.is_ordinary_object()) [[likely]] {
+        record = Index<ObjectRecord>(base);
+    } else {
         if (!base.is_function_kind()) return {};
         record = existing_backing_object(heap, Object(base));
         if (!record) return {};
