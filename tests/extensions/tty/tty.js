@@ -23,9 +23,20 @@ withFolder(folder => {
         "CHILD </dev/null 2>/dev/null"),
     "NotSupported: stdin is not a terminal\nNotSupported: consoleSize needs a terminal\n");
     // A stream that nobody reads any more does not hold up the end.
-    assertEqual(run("const r = stdin.readable.getReader(); const p = r.read(); await r.cancel(); console.log((await p).done)", "sleep 20 | CHILD & wait $!"), "true\n");
+    assertEqual(run("const r = stdin.readable.getReader(); const p = r.read(); await r.cancel(); console.log((await p).done)", "sleep 20 2>/dev/null | CHILD & wait $!"), "true\n");
 
-    const terminal = "(sleep 0.5; printf 'a'; sleep 0.5; printf '\\003') | script -qec \"stty rows 20 cols 70; CHILD; stty -a | grep -o ' .echo '\" /dev/null";
-    const keys = "const p = new Uint8Array(9); console.log(consoleSize().columns, consoleSize().rows); stdin.setRaw(true, { cbreak: CBREAK }); await stdin.read(p); console.log(p[0]); await stdin.read(p); console.log(p[0]);";
+    // Each key is pressed once the child waits for it.
+    const press = (key, file) => `for i in {1..1000}; do [ -e '${folder}/${file}' ] && break; sleep 0.05; done; printf '${key}'`;
+    const terminal = `(${press("a", "first")}; ${press("\\003", "second")}) | script -qec "stty rows 20 cols 70; CHILD; stty -a | grep -o ' .echo '" /dev/null`;
+    const keys = `
+        import { writeTextFileSync } from "quillmere:fs";
+        console.log(consoleSize().columns, consoleSize().rows);
+        stdin.setRaw(true, { cbreak: CBREAK });
+        for (const file of ["first", "second"]) {
+            writeTextFileSync("${folder}/" + file, "");
+            const p = new Uint8Array(9);
+            await stdin.read(p);
+            console.log(p[0]);
+        }`;
     assertEqual(run(keys.replace("CBREAK", "false"), terminal).replaceAll("\r", ""), "70 20\n97\n3\n");
 });
