@@ -23,7 +23,7 @@ withFolder(folder => {
         "CHILD </dev/null 2>/dev/null"),
     "NotSupported: stdin is not a terminal\nNotSupported: consoleSize needs a terminal\n");
     // A stream that nobody reads any more does not hold up the end.
-    assertEqual(run("const r = stdin.readable.getReader(); const p = r.read(); await r.cancel(); console.log((await p).done)", "sleep 20 2>/dev/null | CHILD & wait $!"), "true\n");
+    assertEqual(run("const r = stdin.readable.getReader(); const p = r.read(); await r.cancel(); console.log((await p).done)", "coproc sleep 1000 2>/dev/null; CHILD <&${COPROC[0]}; kill $COPROC_PID"), "true\n");
 
     // Each key is pressed once the child waits for it.
     const press = (key, file) => `for i in {1..1000}; do [ -e '${folder}/${file}' ] && break; sleep 0.05; done; printf '${key}'`;
