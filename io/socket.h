@@ -1,5 +1,7 @@
 #pragma once
 
+#include <memory>
+
 #include "io/async.h"
 
 namespace quillmere {
@@ -21,12 +23,17 @@ public:
     /// Everybody who waits goes on in a turn of his own.
     void wake();
 
+    /// False: reading would block, so the system call can be saved.
+    bool may_read() const;
+    /// A call has read less than it could have.
+    void was_drained();
+
 private:
     void wait(Direction direction, Resume resume);
 
-    struct Registration;
+    struct State;
     int descriptor_;
-    std::unique_ptr<Registration> registration_;
+    std::unique_ptr<State> state_;
 };
 
 }

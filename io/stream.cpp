@@ -139,7 +139,12 @@ Stream::Attempt Stream::tried(ssize_t bytes, Direction waits_for) {
 }
 Stream::Attempt Stream::receive(char* bytes, std::size_t size, bool leave) {
     if (tls_) return try_tls([&](ssl_st* tls) { return (leave ? SSL_peek : SSL_read)(tls, bytes, tls_size(size)); });
-    return tried(::recv(socket_->descriptor(), bytes, size, leave ? MSG_PEEK : 0), Direction::Read);
+    if (leave) return tried(::recv(socket_->descriptor(), bytes, size, MSG_PEEK), Direction::Read);
+    if (!socket_->may_read() && !reads_ended_ && !closed_) return {-1, Direction::Read, {}};
+    const ssize_t received = ::recv(socket_->descriptor(), bytes, size, 0);
+    const Attempt attempt = tried(received, Direction::Read);
+    if (received < static_cast<ssize_t>(size)) socket_->was_drained();
+    return attempt;
 }
 Stream::Attempt Stream::send(const char* bytes, std::size_t size) {
     if (tls_) return try_tls([&](ssl_st* tls) { return SSL_write(tls, bytes, tls_size(size)); });

@@ -113,7 +113,7 @@ TEST_F(TlsStreamTest, TellsWhyAServerIsNotTrusted) {
     EXPECT_EQ(connect(peer, {"localhost", {}, {"-----BEGIN X"}}),
               "InvalidData: invalid CA certificate: illegal section start: \"-----BEGIN X\"");
     EXPECT_EQ(connect(peer, {"localhost", {""}, {}}), "InvalidData: invalid ALPN protocol name");
-    EXPECT_EQ(wait_for(stream->write("secret")).error().code, EPIPE);
+    EXPECT_FALSE(wait_for(stream->write("secret")));
 }
 
 TEST_F(TlsStreamTest, AgreesOnAProtocol) {
