@@ -2,9 +2,10 @@
 
 #include <ifaddrs.h>
 #include <net/if.h>
-#include <unistd.h>
 
 #include <cstring>
+
+#include "io/descriptor.h"
 
 namespace quillmere {
 
@@ -85,14 +86,9 @@ Io<> Datagram::set_membership(const Address& group, unsigned interface, bool mem
 // --- Making one
 
 Io<std::shared_ptr<Datagram>> bind_datagram(IoChannel& channel, const Address& address) {
-    const int made = ::socket(address.family(), SOCK_DGRAM | SOCK_CLOEXEC, 0);
-    if (made < 0) return std::unexpected(system_error());
-    if (::bind(made, address.data(), address.size())) {
-        const IoError error = system_error();
-        ::close(made);
-        return std::unexpected(error);
-    }
-    return std::make_shared<Datagram>(channel, made);
+    Descriptor made(::socket(address.family(), SOCK_DGRAM | SOCK_CLOEXEC, 0));
+    if (!made || ::bind(made.number(), address.data(), address.size())) return std::unexpected(system_error());
+    return std::make_shared<Datagram>(channel, made.release());
 }
 
 Io<unsigned> find_interface(const Address& address) {

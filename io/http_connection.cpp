@@ -56,7 +56,6 @@ Async<std::optional<HttpRequestMessage>> HttpConnection::next_request() {
     const auto framing = framing_of_request(*head);
     if (!framing || framing->length > most_request_bytes - std::min(most_request_bytes, head->text.size()))
         co_return std::nullopt;
-    framing_ = *framing;
 
     HttpRequestMessage request{.head = *std::move(head)};
     HttpBodyReader reader(*framing);
@@ -153,7 +152,7 @@ Async<Io<std::string>> HttpConnection::body(std::optional<Compression> coding) {
         if (!piece.empty()) co_return std::move(piece);
     }
     // A body of no bytes at all is empty, whatever its coding.
-    if (any_encoded_ && std::exchange(any_encoded_, false)) {
+    if (std::exchange(any_encoded_, false)) {
         const Io<> decoded = decode(piece, true);
         if (!decoded) co_return std::unexpected(decoded.error());
     }

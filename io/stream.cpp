@@ -4,10 +4,11 @@
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <sys/socket.h>
-#include <unistd.h>
 
 #include <algorithm>
 #include <climits>
+
+#include "io/descriptor.h"
 
 namespace quillmere {
 
@@ -216,7 +217,7 @@ void Stream::end_reads() {
 void Stream::close() {
     closed_ = true;
     if (tls_ && !writing_.taken()) SSL_shutdown(tls_.get());  // the peer needn't think that something was cut off
-    channel_.post([&channel = channel_, lookup = lookup_] { channel.run_kept(lookup); });
+    if (lookup_) channel_.post([&channel = channel_, lookup = lookup_] { channel.run_kept(lookup); });
     if (socket_) socket_->wake();
 }
 
@@ -256,17 +257,14 @@ void Listener::close() {
 }
 
 Io<std::shared_ptr<Listener>> listen(IoChannel& channel, const Address& address, bool share_port) {
-    const int made = make_socket(address);
-    if (made < 0) return std::unexpected(system_error());
+    Descriptor made(make_socket(address));
+    if (!made) return std::unexpected(system_error());
     // Else no server could start again within a minute.
-    set_option(made, SOL_SOCKET, SO_REUSEADDR, true);
-    if (share_port) set_option(made, SOL_SOCKET, SO_REUSEPORT, true);
-    if (::bind(made, address.data(), address.size()) || ::listen(made, 1024)) {
-        const IoError error = system_error();
-        ::close(made);
-        return std::unexpected(error);
-    }
-    return std::make_shared<Listener>(channel, made);
+    set_option(made.number(), SOL_SOCKET, SO_REUSEADDR, true);
+    if (share_port) set_option(made.number(), SOL_SOCKET, SO_REUSEPORT, true);
+    if (::bind(made.number(), address.data(), address.size()) || ::listen(made.number(), 1024))
+        return std::unexpected(system_error());
+    return std::make_shared<Listener>(channel, made.release());
 }
 
 }

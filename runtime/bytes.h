@@ -5,6 +5,12 @@
 
 namespace quillmere {
 
+/// Whether a value is a buffer or a view.
+inline bool holds_bytes(Value value) {
+    return value.is_typed_array() || value.tag() == quor::Tag::DataView || value.tag() == quor::Tag::ArrayBuffer ||
+           value.tag() == quor::Tag::SharedArrayBuffer;
+}
+
 /// The bytes of a buffer or view that an op is given; none for a detached one and for anything else. Shared memory may
 /// change while they are read.
 struct Bytes : std::span<std::byte> {

@@ -58,7 +58,8 @@ std::expected<void, CoreError> check_modules(std::span<const Extension> extensio
             const Extension* const provider = std::ranges::find_if(extensions, [&](const Extension& other) {
                                                   return find_builtin_module({&other, 1}, module->name) != nullptr;
                                               }).base();
-            if (find_builtin_module({provider, 1}, module->name)->text != module->text) {
+            const ScriptSource* const first = find_builtin_module({provider, 1}, module->name);
+            if (first != module && first->text != module->text) {  // mostly it is the same one
                 return fail(extension.name, "Module '" + std::string(module->name) + "' conflicts with the provider '" +
                                                 std::string(provider->name) + "'");
             }

@@ -181,6 +181,12 @@ void append_json_string(std::string& json, std::string_view text) {
     json += '"';
 }
 
+std::string json_text(std::string_view text) {
+    std::string json;
+    append_json_string(json, text);
+    return json;
+}
+
 std::string to_json(const JsonValue& value, bool on_many_lines) {
     std::string json;
     Writer(json, on_many_lines).write(value);

@@ -288,6 +288,8 @@ std::expected<JsonValue, std::string> parse_json(std::string_view text);
 
 /// Appends `text` between quotes, escaped as JSON.stringify does it.
 void append_json_string(std::string& json, std::string_view text);
+/// The same as a text of its own.
+std::string json_text(std::string_view text);
 
 /// The value as JSON text: on one line without spaces, or with each member on a line of its own.
 std::string to_json(const JsonValue& value, bool on_many_lines = false);

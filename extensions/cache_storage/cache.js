@@ -11,6 +11,7 @@ const addressOf = request => toText(isObject(request) ? request.url ?? request :
 
 const makeResponse = ([body, status, statusText, headers]) =>
     new Response(body.length > 0 ? body : null, { status, statusText, headers });
+const firstResponse = found => resolved(found.length > 0 ? makeResponse(found[0]) : undefined);
 
 async function fetchWhole(request) {
     const response = await fetch(request);
@@ -24,8 +25,7 @@ class Cache {
     constructor(cacheName) { this.#cacheName = cacheName; }
 
     match(request, options) {
-        const found = cachedResponses(this.#cacheName, addressOf(request));
-        return resolved(found.length > 0 ? makeResponse(found[0]) : undefined);
+        return firstResponse(cachedResponses(this.#cacheName, addressOf(request)));
     }
     matchAll(request, options) {
         const found = cachedResponses(this.#cacheName, request === undefined ? undefined : addressOf(request));
@@ -57,8 +57,7 @@ class CacheStorage {
     delete(cacheName) { return resolved(ops.cacheStorage_delete(cacheName)); }
     keys() { return resolved(ops.cacheStorage_keys()); }
     match(request, options) {
-        const found = cachedAnywhere(addressOf(request));
-        return resolved(found.length > 0 ? makeResponse(found[0]) : undefined);
+        return firstResponse(cachedAnywhere(addressOf(request)));
     }
 }
 

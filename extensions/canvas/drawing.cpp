@@ -152,7 +152,7 @@ Source image_source(cairo_surface_t* surface, const Transform& to_image, cairo_e
     return source;
 }
 
-void set_pattern_source(cairo_t* cr, const Shading& pattern, const State& state, const Area& area) {
+void set_pattern_source(cairo_t* cr, const Shading& pattern, const State& state, const Transform* pen) {
     using enum Shading::Repetition;
     cairo_surface_t* const surface = pattern.image ? premultiplied(*pattern.image) : nullptr;
     if (!surface) return cairo_set_source_rgba(cr, 0, 0, 0, 0);
@@ -161,6 +161,7 @@ void set_pattern_source(cairo_t* cr, const Shading& pattern, const State& state,
         image_source(surface, to_user, pattern.repetition == None ? CAIRO_EXTEND_NONE : CAIRO_EXTEND_REPEAT);
     const bool is_band = pattern.repetition == Horizontal || pattern.repetition == Vertical;
     if (!is_band && state.global_alpha == 1) return cairo_set_source(cr, source.get());
+    const Area area = touched(cr, pen);
     set_painted_source(cr, area, [&] {
         if (is_band) {
             // The row or column of images, as long as the area is wide through the transform.
@@ -196,11 +197,12 @@ void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, auto&& trac
     if (!paint.shading) {
         set_color(cr, paint.color, state.global_alpha);
     } else {
-        const Area area = touched(cr, is_stroke ? &state.transform : nullptr);
+        const Transform* const pen = is_stroke ? &state.transform : nullptr;
         if (paint.shading->kind == Shading::Kind::Pattern) {
-            set_pattern_source(cr, *paint.shading, state, area);
+            set_pattern_source(cr, *paint.shading, state, pen);
             trace(cr, state.transform);
         } else {
+            const Area area = touched(cr, pen);
             const Surface picture = gradient_picture(*paint.shading, state.transform, state.global_alpha, area);
             cairo_set_source_surface(cr, picture.get(), area.x, area.y);
             cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_NEAREST);

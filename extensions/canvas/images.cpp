@@ -1,5 +1,3 @@
-#include "extensions/canvas/images.h"
-
 #include <gif_lib.h>
 #include <jerror.h>
 #include <jpeglib.h>
@@ -11,6 +9,8 @@
 #include <cmath>
 #include <cstdio>  // jpeglib.h needs it
 #include <cstring>
+
+#include "extensions/canvas/file_reader.h"
 
 namespace quillmere::canvas {
 
@@ -29,7 +29,6 @@ namespace {
 
 [[noreturn]] void fail(const char* reason) { throw std::runtime_error(reason); }
 
-unsigned char* bytes(const Image& image) { return reinterpret_cast<unsigned char*>(image.pixels->data()); }
 const unsigned char* bytes(std::string_view file) { return reinterpret_cast<const unsigned char*>(file.data()); }
 
 Image decode_png(std::string_view file) {
@@ -228,10 +227,7 @@ Image decode_tiff(std::string_view file) {
 
 /// Reads little numbers at places that exist.
 std::uint32_t number_at(std::string_view file, std::size_t at, std::size_t size) {
-    if (at + size > file.size()) fail("The file is cut off");
-    std::uint32_t number = 0;
-    std::memcpy(&number, file.data() + at, size);
-    return number;
+    return Input(file.substr(std::min(at, file.size()))).little_endian(size);
 }
 
 /// The largest picture of an icon: a PNG, or a BMP that lacks its first header and has a mask below.

@@ -20,12 +20,17 @@ struct Field {
     std::span<const std::string_view> names;
 };
 
+/// Digits alone, without a sign.
+std::optional<unsigned> read_number(std::string_view text) {
+    return text.starts_with('+') ? std::nullopt : read_integer<unsigned>(text);
+}
+
 std::optional<unsigned> read_value(std::string_view text, const Field& field) {
     const auto letter = [](char a, char b) { return (a | 0x20) == b; };
     for (std::size_t i = 0; i < field.names.size(); ++i) {
         if (std::ranges::equal(text, field.names[i], letter)) return field.least + static_cast<unsigned>(i);
     }
-    const auto number = text.starts_with('+') ? std::nullopt : read_integer<unsigned>(text);
+    const auto number = read_number(text);
     return number && *number >= field.least && *number <= field.most ? number : std::nullopt;
 }
 
@@ -36,7 +41,7 @@ bool read_item(std::string_view item, const Field& field, std::bitset<size>& val
     const std::size_t slash = item.find('/');
     if (slash != item.npos) {
         const std::string_view digits = item.substr(slash + 1);
-        const auto number = digits.starts_with('+') ? std::nullopt : read_integer<unsigned>(digits);
+        const auto number = read_number(digits);
         if (number.value_or(0) == 0) return false;
         step = *number;
         item = item.substr(0, slash);

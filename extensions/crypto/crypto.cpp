@@ -29,8 +29,8 @@ struct KeyStore {
 
 // --- Arguments and results
 
-std::string to_base64(crypto::Bytes bytes) {
-    return base64_encode({reinterpret_cast<const char*>(bytes.data()), bytes.size()});
+std::string to_base64(crypto::Bytes bytes, Base64 alphabet = Base64::Standard) {
+    return base64_encode({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, alphabet);
 }
 
 /// The text that names a key: {"keyId":1}, whatever else it holds.
@@ -109,8 +109,8 @@ ThrowOr<std::string> internal_subtle_generate_key(Agent& agent, KeyStore& store,
         {"RSA-OAEP", R"(,"modulusLength":2048,"publicExponent":"AQAB")"},
         {"RSASSA-PKCS1-v1_5", R"(,"modulusLength":2048,"publicExponent":"AQAB")"},
     };
-    const bool is_extractable = !extractable.is_undefined() && extractable != quor::null &&
-                                extractable != quor::boolean(false) && extractable != Value::integer(0);
+    const bool is_extractable =
+        !extractable.is_nullish() && extractable != quor::boolean(false) && extractable != Value::integer(0);
     const std::string flag = is_extractable ? "true" : "false", name = given_name.value_or("");
     for (const auto& algorithm : stored) {
         if (algorithm.name != name) continue;
@@ -150,8 +150,7 @@ ThrowOr<std::string> internal_subtle_export_key(Agent& agent, KeyStore& store, A
     if (format == "raw") return to_base64(key.bytes);
     if (format != "jwk") return fail_crypto(agent, "Unsupported export format");
     if (key.algorithm != "HMAC") return fail_crypto(agent, "JWK export not supported for this algorithm");
-    const std::string_view bytes(reinterpret_cast<const char*>(key.bytes.data()), key.bytes.size());
-    return R"({"alg":"HS256","ext":true,"k":")" + base64_encode(bytes, Base64::Url) + R"(","kty":"oct","use":"sig"})";
+    return R"({"alg":"HS256","ext":true,"k":")" + to_base64(key.bytes, Base64::Url) + R"(","kty":"oct","use":"sig"})";
 }
 
 // --- AES-256-GCM, with a random nonce in front of what it gives

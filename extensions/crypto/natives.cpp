@@ -40,11 +40,7 @@ ThrowOr<> fill_integers(Agent& agent, Value array) {
 
 /// runPrimitive(name, ...operands): a buffer or a Boolean.
 ThrowOr<> run_native_primitive(Agent& agent, Value, Arguments arguments, Gc gc) {
-    const auto is_bytes = [](Value value) {
-        return value.is_typed_array() || value.tag() == quor::Tag::ArrayBuffer || value.tag() == quor::Tag::DataView ||
-               value.tag() == quor::Tag::SharedArrayBuffer;
-    };
-    PrimitiveResult result = TRY(run_primitive(agent, arguments, is_bytes, gc));
+    PrimitiveResult result = TRY(run_primitive(agent, arguments, holds_bytes, gc));
     return std::visit([&](auto&& value) -> ThrowOr<> { return to_value(agent, std::move(value)); }, std::move(result));
 }
 

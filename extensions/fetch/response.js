@@ -1,8 +1,8 @@
 // Response, after the Fetch Standard.
 
-import { bytesBody, readBody } from "quillmere:internal/fetch/body";
+import { readBody } from "quillmere:internal/fetch/body";
 import {
-    copyList, fillHeaders, getHeader, headersOver, setHeader, setHeadersGuard, setHeadersList,
+    copyList, fillHeaders, getHeader, headersOver, setHeader, setHeadersList,
 } from "quillmere:internal/fetch/headers";
 import { BODY_SYMBOL, BodyMixin, CONTENT_TYPE_SYMBOL } from "quillmere:internal/fetch/mixin";
 import { defineClass, dictionary, isArray, receiver, toJSON, toText } from "quillmere:internal/kit";

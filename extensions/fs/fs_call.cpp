@@ -40,8 +40,7 @@ FsOutcome FsCall::run() {
 
 Sequence* FsCall::sequence() const {
     if (!file_ || operation_->name == "close") return nullptr;  // what has begun keeps the file open
-    const bool has_position = lseek(file_->descriptor.number(), 0, SEEK_CUR) >= 0;
-    return operation_->name == "read" && !has_position ? &file_->reading : &file_->order;
+    return operation_->name == "read" && !file_->has_position ? &file_->reading : &file_->order;
 }
 
 void FsCall::keep_data() {

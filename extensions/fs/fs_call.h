@@ -13,6 +13,7 @@ namespace quillmere {
 /// still comes to its end, and then the descriptor goes.
 struct OpenFile {
     Descriptor descriptor;
+    bool has_position;
     /// What the script doesn't await happens in the order of its calls. Where there is no position to share, as in
     /// pipes and terminals, reading may wait for ever and doesn't hold up the rest.
     Sequence order, reading;

@@ -48,7 +48,8 @@ FsOutcome open_file(FsCall& call) {
     }
     Descriptor file(open(call.path(0), flags, mode.value_or(0666)));
     if (!file) return call.failure();
-    return FsValue{std::to_string(call.files->add(std::make_shared<OpenFile>(std::move(file))))};
+    const bool has_position = lseek(file.number(), 0, SEEK_CUR) >= 0;
+    return FsValue{std::to_string(call.files->add(std::make_shared<OpenFile>(std::move(file), has_position)))};
 }
 
 /// Repeats a system call that a signal has interrupted.

@@ -7,13 +7,11 @@ import { receivedRequest } from "quillmere:internal/fetch/request";
 import { Response } from "quillmere:internal/fetch/response";
 import { parseJSON, report } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
-import { WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
+import { transportOver, WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
 
 export { upgradeWebSocket } from "quillmere-internal:websocket";
 
-const {
-    httpClose, httpNextRequest, httpSend, httpSendChunk, httpUnread, streamAccept, streamClose, streamRead, streamWrite,
-} = import.meta.native;
+const { httpClose, httpNextRequest, httpSend, httpSendChunk, httpUnread, streamAccept } = import.meta.native;
 const { getResponse } = Response;
 const ops = __quillmere__;
 
@@ -68,9 +66,9 @@ const answer = async (id, method, version, response, stays) => {
     const tail = head.connection === undefined ? `Connection: ${stays ? "keep-alive" : "close"}\r\n\r\n` : "\r\n";
     const source = body === null ? "" : staticSource(body);
 
-    if (status < 200 || status === 204 || status === 304 || method === "HEAD") {
-        const length = head.length ?? (method === "HEAD" && status >= 200 && status !== 204 && status !== 304
-            ? body === null ? 0 : body.length : null);
+    const isBodiless = status < 200 || status === 204 || status === 304;
+    if (isBodiless || method === "HEAD") {
+        const length = head.length ?? (isBodiless ? null : body === null ? 0 : body.length);
         if (source === undefined) piecesOf(body).cancel();
         await httpSend(id, head.text + (length === null ? "" : `Content-Length: ${length}\r\n`) + tail);
         return stays;
@@ -97,14 +95,7 @@ const answer = async (id, method, version, response, stays) => {
 const upgrade = async (id, response, socket) => {
     await httpSend(id, `${writeHead(getResponse(response)).text}\r\n`);
     const unread = httpUnread(id);
-    socket.__attachServerTransport({
-        async read() {
-            const bytes = await streamRead(id, 32768);
-            return bytes.length ? bytes : null;
-        },
-        write: bytes => streamWrite(id, bytes),
-        close: () => streamClose(id),
-    }, unread.length ? unread : null);
+    socket.__attachServerTransport(transportOver(id), unread.length ? unread : null);
 };
 
 // --- Connections

@@ -76,6 +76,16 @@ const shakeHands = async (id, url, protocols) => {
     return [protocol, unread];
 };
 
+/// What a socket reads from and writes to.
+export const transportOver = id => ({
+    async read() {
+        const bytes = await streamRead(id, 32768);
+        return bytes.length ? bytes : null;
+    },
+    write: bytes => streamWrite(id, bytes),
+    close: () => streamClose(id),
+});
+
 const connect = async (socket, state, url, protocols) => {
     const id = state.connection = streamOpen(), secure = url.protocol === "wss:";
     const host = url.hostname.replace(/^\[|\]$/g, "");
@@ -84,14 +94,7 @@ const connect = async (socket, state, url, protocols) => {
         const [protocol, unread] = state.readyState === CONNECTING ? await shakeHands(id, url, protocols) : [];
         if (state.readyState !== CONNECTING) return streamClose(id);
         state.protocol = protocol;
-        open(socket, state, {
-            async read() {
-                const bytes = await streamRead(id, 65536);
-                return bytes.length ? bytes : null;
-            },
-            write: bytes => streamWrite(id, bytes),
-            close: () => streamClose(id),
-        });
+        open(socket, state, transportOver(id));
         fire(socket, new Event("open"));
         readMessages(socket, state, unread);
     } catch (error) {

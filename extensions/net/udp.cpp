@@ -17,12 +17,6 @@ constexpr std::string_view not_found = "UDP socket resource not found";
 
 std::string udp_stub() { return "Error: Use async version for UDP operations"; }
 
-std::string json_text(std::string_view text) {
-    std::string json;
-    append_json_string(json, text);
-    return json;
-}
-
 std::string udp_bind(Agent& agent, NetStorage& net, Text host, Port port) {
     const auto address = Address::parse(host, port);
     if (!address) return failure_json(bind_error(host, port, {}));

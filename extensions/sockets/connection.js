@@ -3,7 +3,7 @@
 import { call, define, parseJSON, toJSON } from "quillmere:internal/kit";
 import { ReadableStream } from "quillmere:internal/streams/readable";
 import { WritableStream } from "quillmere:internal/streams/writable";
-import { disposable, errors, exactBytes, ioError } from "quillmere-internal:io";
+import { disposable, errors, ioError } from "quillmere-internal:io";
 
 const ops = __quillmere__;
 
@@ -32,6 +32,8 @@ const tlsOptions = ({ serverName, alpnProtocols, caCerts }) =>
 /// Only this module makes connections and listeners.
 const own = Symbol("Conn");
 let ridOf, detach;
+/// The next bytes of a connection, or null at the end.
+export let readNext;
 
 export class Conn {
     #rid;
@@ -43,6 +45,7 @@ export class Conn {
     static {
         ridOf = conn => conn.#rid;
         detach = conn => { conn.#closed = true; };
+        readNext = (conn, most) => conn.#next(most);
     }
 
     constructor(token, info, tls) {
@@ -76,7 +79,7 @@ export class Conn {
     }
     async write(p) {
         if (this.#closed) throw new errors.BadResource("The connection is closed");
-        return p.length === 0 ? 0 : Number(await run("socket_write", this.#rid, exactBytes(p)));
+        return p.length === 0 ? 0 : Number(await run("socket_write", this.#rid, p));
     }
     async closeWrite() { await run("socket_close_write", this.#rid); }
     close() {

@@ -85,11 +85,6 @@ struct ConnectOptions {
 
 // --- Results
 
-std::string json_text(std::string_view text) {
-    std::string json;
-    append_json_string(json, text);
-    return json;
-}
 std::string add_stream(Sockets& sockets, const std::shared_ptr<Stream>& stream) {
     const std::string alpn = stream->alpn();
     return "{\"rid\":" + std::to_string(sockets.streams.add(stream)) +

@@ -4,7 +4,7 @@
 import { define, isObject, newPromise, reject, resolve, upon } from "quillmere:internal/kit";
 import { ReadableStream } from "quillmere:internal/streams/readable";
 import { WritableStream } from "quillmere:internal/streams/writable";
-import { connectConnection, connectTls, startTls } from "quillmere-internal:connection";
+import { connectConnection, connectTls, readNext, startTls } from "quillmere-internal:connection";
 
 export { Conn, connectConnection, connectTls, listen, Listener, startTls } from "quillmere-internal:connection";
 export { errors } from "quillmere-internal:io";
@@ -108,8 +108,7 @@ export class Socket {
     async #pull() {
         let bytes;
         try {
-            const conn = await this.#conn, buffer = new Uint8Array(65536), size = await conn.read(buffer);
-            bytes = size === null ? null : buffer.subarray(0, size).slice();
+            bytes = await readNext(await this.#conn, 65536);
         } catch (error) {
             return this.#fail(toSocketError(error));
         }

@@ -35,11 +35,7 @@ ThrowOr<> text_value(Agent& agent, std::string_view text) {
 
 // --- Values of scripts
 
-bool is_storable(Value value) {
-    const quor::Tag tag = value.tag();
-    return !value.is_symbol() && (!value.is_object() || value.is_typed_array() || tag == quor::Tag::DataView ||
-                                  tag == quor::Tag::ArrayBuffer || tag == quor::Tag::SharedArrayBuffer);
-}
+bool is_storable(Value value) { return !value.is_symbol() && (!value.is_object() || holds_bytes(value)); }
 
 sqlite::Result<> bind(const Agent& agent, sqlite::Statement& statement, std::size_t index, Value value) {
     if (value.is_nullish()) return statement.bind(index, {});

@@ -1,7 +1,7 @@
 // quillmere:tty: the standard streams and the terminal.
 
 import { load } from "quillmere:internal/kit";
-import { exactBytes, ioError } from "quillmere-internal:io";
+import { ioError } from "quillmere-internal:io";
 
 const ops = __quillmere__;
 
@@ -52,14 +52,14 @@ export const stdin = {
 };
 
 export const stdout = {
-    write(message) { ops.tty_write_bytes(1, message instanceof Uint8Array ? exactBytes(message) : message); },
+    write(message) { ops.tty_write_bytes(1, message); },
     writeLine(message) { stdout.write(`${message}\n`); },
-    writeSync(p) { return ops.tty_write_bytes(1, exactBytes(p)); },
+    writeSync(p) { return ops.tty_write_bytes(1, p); },
     isTerminal() { return ops.tty_is_terminal(1); },
 };
 
 export const stderr = {
-    writeSync(p) { return ops.tty_write_bytes(2, exactBytes(p)); },
+    writeSync(p) { return ops.tty_write_bytes(2, p); },
     isTerminal() { return ops.tty_is_terminal(2); },
 };
 

@@ -1,9 +1,9 @@
 // Native windows, and the loop that hands their events to listeners.
 
-import { List, SafeMap, SafeSet, apply, newPromise, parseJSON, report, resolve, setTimeout, toJSON } from "quillmere:internal/kit";
+import { List, SafeMap, SafeSet, apply, builtin, newPromise, parseJSON, report, resolve, setTimeout, toJSON } from "quillmere:internal/kit";
 
 const ops = __quillmere__;
-const { isInteger } = import.meta.native.builtin("number_constructor");
+const { isInteger } = builtin("number_constructor");
 
 /// By their numbers.
 const openWindows = new SafeMap();

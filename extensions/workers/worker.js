@@ -4,7 +4,7 @@
 // The chunks of transferred streams go the same way, with a `stream` that says where they belong.
 
 import {
-    define, defineClass, defineProperty, freeze, isObject, List, load, parseJSON, report, SafeMap,
+    define, defineClass, defineProperty, freeze, isObject, List, load, report, SafeMap,
 } from "quillmere:internal/kit";
 import { defineHandlers, ErrorEvent, EventTarget, isHeard, MessageEvent } from "quillmere:internal/web/events";
 
