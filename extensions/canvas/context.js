@@ -1,7 +1,7 @@
 // The 2D context: most of its members hand their arguments to the native side, which converts them. A context knows its
 // canvas by id.
 
-import { builtin, define, isArray, parseJSON, SafeMap } from "quillmere:internal/kit";
+import { builtin, define, isArray, List, parseJSON } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 import { ImageData, makeImageData, pixelsOf } from "quillmere:internal/canvas/image_data";
 import { DOMMatrix, parseMatrixInit } from "quillmere:internal/canvas/matrix";
@@ -52,15 +52,17 @@ const settings = {
 
 let idOf;
 
+const paintOf = (id, assigned) => assigned && fillId(assigned) === id ? assigned : new CanvasGradient(id);
+
 export class CanvasRenderingContext2D {
     #rid;
     #pixels;  // live as long as somebody can draw on them
     #imageSmoothingEnabled = true;
     #imageSmoothingQuality = "low";
     #filter = "none";
-    // The gradients and patterns that were assigned, by their ids.
-    #fillStyleInstances = new SafeMap();
-    #strokeStyleInstances = new SafeMap();
+    // The gradient or pattern that was assigned last to each style, and those of the saved states.
+    #paints = { __proto__: null, fill: undefined, stroke: undefined };
+    #savedPaints = new List();
 
     constructor(rid, pixels) {
         this.#rid = rid;
@@ -70,10 +72,17 @@ export class CanvasRenderingContext2D {
 
     // --- State
 
-    save() { ops.internal_canvas_save(this.#rid); }
-    restore() { ops.internal_canvas_restore(this.#rid); }
+    save() {
+        ops.internal_canvas_save(this.#rid);
+        this.#savedPaints.push({ __proto__: null, ...this.#paints });
+    }
+    restore() {
+        ops.internal_canvas_restore(this.#rid);
+        this.#paints = this.#savedPaints.pop() ?? this.#paints;
+    }
     reset() {
         resetContext(this.#rid);
+        this.#savedPaints = new List();
         this.#imageSmoothingEnabled = true;
         this.#imageSmoothingQuality = "low";
         this.#filter = "none";
@@ -114,28 +123,28 @@ export class CanvasRenderingContext2D {
 
     get fillStyle() {
         const style = ops.internal_canvas_get_fill_style(this.#rid);
-        return typeof style === "number" ? this.#fillStyleInstances.get(style) ?? new CanvasGradient(style) : style;
+        return typeof style === "number" ? paintOf(style, this.#paints.fill) : style;
     }
     set fillStyle(value) {
         if (typeof value === "string") {
             ops.internal_canvas_set_fill_style(this.#rid, value);
         } else {
             const id = fillId(value);
-            this.#fillStyleInstances.set(id, value);
             ops.internal_canvas_set_fill_style(this.#rid, id);
+            if (ops.internal_canvas_get_fill_style(this.#rid) === id) this.#paints.fill = value;
         }
     }
     get strokeStyle() {
         const style = ops.internal_canvas_get_stroke_style(this.#rid);
-        return typeof style === "number" ? this.#strokeStyleInstances.get(style) ?? new CanvasGradient(style) : style;
+        return typeof style === "number" ? paintOf(style, this.#paints.stroke) : style;
     }
     set strokeStyle(value) {
         if (typeof value === "string") {
             ops.internal_canvas_set_stroke_style(this.#rid, value);
         } else {
             const id = fillId(value);
-            this.#strokeStyleInstances.set(id, value);
             ops.internal_canvas_set_stroke_style(this.#rid, id);
+            if (ops.internal_canvas_get_stroke_style(this.#rid) === id) this.#paints.stroke = value;
         }
     }
     createLinearGradient(x0, y0, x1, y1) {
