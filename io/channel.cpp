@@ -21,6 +21,9 @@ IoChannel::~IoChannel() = default;
 void IoChannel::post(std::move_only_function<void()> work) {
     if (!closed_) asio::post(*context_, std::move(work));
 }
+void IoChannel::post_soon(std::move_only_function<void()> work) {
+    if (!closed_) soon_.push_back(std::move(work));
+}
 std::uint64_t IoChannel::keep(std::move_only_function<void()> handler) {
     kept_.emplace(++last_kept_, std::move(handler));
     return last_kept_;
@@ -32,9 +35,20 @@ void IoChannel::close() {
     closed_ = true;
     context_->shutdown();
     std::exchange(kept_, {}).clear();
+    std::exchange(soon_, {}).clear();
 }
-bool IoChannel::run_ready() { return context_->poll_one() > 0; }
+bool IoChannel::run_soon() {
+    if (soon_.empty()) return false;
+    auto work = std::move(soon_.front());
+    soon_.pop_front();
+    return work(), true;
+}
+bool IoChannel::run_ready() {
+    soon_first_ = !soon_first_;
+    return (soon_first_ && run_soon()) || context_->poll_one() > 0 || run_soon();
+}
 void IoChannel::wait_until(Time time) {
+    if (run_soon()) return;
     if (time == Time::max()) {
         context_->run_one();
     } else {

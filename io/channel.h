@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <deque>
 #include <functional>
 #include <memory>
 #include <unordered_map>
@@ -23,6 +24,8 @@ public:
 
     /// Hands work to the engine's thread. May be called on any thread.
     void post(std::move_only_function<void()> work);
+    /// Likewise from the engine's thread, but not behind all that is ready: the two take turns.
+    void post_soon(std::move_only_function<void()> work);
     /// Keeps a handler here while another thread works for it. That one gets the number only, and posts a call of
     /// run_kept(): so the handler never leaves the engine's thread.
     std::uint64_t keep(std::move_only_function<void()> handler);
@@ -39,9 +42,13 @@ public:
     asio::io_context& context();
 
 private:
+    bool run_soon();
+
     struct Context;
     std::unique_ptr<Context> context_;
     std::atomic<bool> closed_ = false;
+    std::deque<std::move_only_function<void()>> soon_;
+    bool soon_first_ = false;
     std::unordered_map<std::uint64_t, std::move_only_function<void()>> kept_;
     std::uint64_t last_kept_ = 0;
 };

@@ -165,8 +165,8 @@ Async<Io<std::string>> Stream::read(std::size_t most) {
         });
         if (attempt.bytes >= 0) co_return std::move(bytes);
         if (attempt.error) co_return std::unexpected(*std::move(attempt.error));
-        if (closed_) co_return canceled();
         if (reads_ended_) co_return std::string();
+        if (closed_) co_return canceled();
         co_await socket_->ready(attempt.waits_for);
     }
 }
@@ -239,12 +239,18 @@ Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
                                    ENONET,       EOPNOTSUPP, EHOSTUNREACH, ENETUNREACH, EINTR};
     const auto self = shared_from_this();
     const Gate::Turn turn = co_await accepting_.enter();
-    for (;;) {
+    for (bool waited = false;;) {
         const int accepted = ::accept4(socket_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC);
-        if (accepted >= 0) co_return std::make_shared<Stream>(channel_, accepted);
+        if (accepted >= 0) {
+            const auto stream = std::make_shared<Stream>(channel_, accepted);
+            // Behind all that the connections before it have to say, the last of a thousand would wait for seconds.
+            if (!waited) co_await suspend([&](Resume resume) { channel_.post_soon(std::move(resume)); });
+            co_return stream;
+        }
         if (errno == EAGAIN) {
             if (closed_) co_return canceled();
             co_await socket_.ready(Direction::Read);
+            waited = true;
         } else if (!std::ranges::count(of_the_peer, errno)) {
             co_return std::unexpected(system_error());
         }

@@ -85,6 +85,13 @@ TEST_F(StreamTest, GivesBytesBeforeTheEndOfReads) {
     EXPECT_TRUE(wait_for(far->write("late")));
     EXPECT_FALSE(near->is_quiet());
     EXPECT_EQ(wait_for(near->read(100)).value(), "late");
+    start(near->read(100), waiting);
+    start(near->read(100), later);
+    near->end_reads();
+    near->close();
+    run_all();
+    EXPECT_EQ(waiting.value(), "");
+    EXPECT_EQ(later.value(), "");
 }
 
 TEST_F(StreamTest, EndsWhateverWaitsWhenItIsClosed) {
