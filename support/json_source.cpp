@@ -103,6 +103,7 @@ public:
             });
     }
 
+    bool at_list() override { return peek() == '['; }
     bool reject(const std::string& reason) override { return fail(reason, at_); }
 
     bool at_end() { return peek(), at_ == text_.size() || fail("trailing characters", at_ + 1); }

@@ -27,6 +27,8 @@ public:
     /// Calls `read_field` in front of the value of each known field; skips others, refuses fields that come twice.
     virtual bool read_record(std::string_view description, std::span<const std::string_view> fields,
                              const std::function<bool(std::size_t field)>& read_field) = 0;
+    /// Whether a list comes next. Only JSON gives records as lists of their values, too.
+    virtual bool at_list() { return false; }
     /// The value that was read last won't do, for this reason. Only JSON has such values.
     virtual bool reject(const std::string&) { return false; }
 
@@ -62,13 +64,17 @@ bool read_value(RecordSource& source, std::optional<T>& value) {
     return source.read_absent(absent) && (absent || read_value(source, value.emplace()));
 }
 
-/// A record whose type says `needs_all_fields` has no defaults; one with a `needed_field` has none for that.
+constexpr std::size_t never_a_list = -1;
+
+/// A record whose type says `needs_all_fields` has no defaults; one with a `needed_field` has none for that. As a list
+/// it has at least `shortest_list` values.
 template <class Record>
 requires requires { Record::description; }
 bool read_value(RecordSource& source, Record& record) {
     std::vector<std::string_view> names;
     Record::for_each_field(record, [&](std::string_view name, auto&) { names.push_back(name); });
     std::vector<bool> seen(names.size());
+    [[maybe_unused]] const bool is_list = source.at_list();
     const bool good = source.read_record(Record::description, names, [&](std::size_t wanted) {
         std::size_t index = 0;
         bool read = false;
@@ -85,6 +91,12 @@ bool read_value(RecordSource& source, Record& record) {
     if constexpr (requires { Record::needed_field; }) {
         const auto needed = std::ranges::find(names, Record::needed_field) - names.begin();
         if (good && !seen[static_cast<std::size_t>(needed)]) return source.reject(missing_field(Record::needed_field));
+    }
+    if constexpr (requires { Record::shortest_list; }) {
+        const auto length = static_cast<std::size_t>(std::ranges::count(seen, true));
+        if (good && is_list && length < Record::shortest_list)
+            return source.reject("invalid length " + std::to_string(length) + ", expected " +
+                                 std::string(Record::description));
     }
     return good;
 }

@@ -56,6 +56,7 @@ struct ListenOptions {
     bool shares_port = false;
 
     static constexpr std::string_view description = "struct ListenOptions", needed_field = "transport";
+    static constexpr std::size_t shortest_list = 4;
     static void for_each_field(auto& options, auto&& visit) {
         visit("transport", options.transport);
         visit("hostname", options.host);
@@ -73,6 +74,7 @@ struct ConnectOptions {
     SocketTls tls;
 
     static constexpr std::string_view description = "struct ConnectOptions", needed_field = "transport";
+    static constexpr std::size_t shortest_list = never_a_list;
     static void for_each_field(auto& options, auto&& visit) {
         visit("transport", options.transport);
         visit("hostname", options.host);
@@ -193,9 +195,9 @@ Async<Outcome<std::string>> write(MaybeStream stream, std::string bytes) {
     if (!written) co_return fail(describe(written.error(), "write"));
     co_return std::to_string(size);
 }
-ThrowOr<> socket_write(Agent& agent, Sockets& sockets, SocketId id, Value data) {
-    if (data.tag() != quor::Tag::Uint8Array) return agent.throw_type_error("socket_write expects a Uint8Array");
-    return to_value(agent, write(sockets.streams.get(id), std::string(bytes_of(agent, data).text())));
+using GivenArray = GivenBytes<"socket_write expects a Uint8Array">;
+Async<Outcome<std::string>> socket_write(Sockets& sockets, SocketId id, GivenArray bytes) {
+    return write(sockets.streams.get(id), std::move(bytes));
 }
 
 Async<Outcome<std::string>> close_write(MaybeStream stream) {

@@ -4,7 +4,7 @@
 import { define, isObject, newPromise, reject, resolve, upon } from "quillmere:internal/kit";
 import { ReadableStream } from "quillmere:internal/streams/readable";
 import { WritableStream } from "quillmere:internal/streams/writable";
-import { connectConnection, connectTls, readNext, startTls } from "quillmere-internal:connection";
+import { connectConnection, connectTls, readNext, startTls } from "quillmere:internal/sockets/conn";
 
 export { Conn, connectConnection, connectTls, listen, Listener, startTls } from "quillmere-internal:connection";
 export { errors } from "quillmere-internal:io";

@@ -1,4 +1,5 @@
 // quillmere:sockets, both ends in one program. TLS has tests of its own.
+import * as connections from "quillmere-internal:connection";
 import { Conn, connect, connectConnection, errors, listen, Socket, SocketError, startTls } from "quillmere:sockets";
 import { assertEqual, assertRejects, assertThrows, collect } from "../fixtures/check.js";
 
@@ -31,6 +32,30 @@ assertEqual(await waiting, null);
 assertEqual(await near.read(buffer), null);
 await near.write(bytes).catch(error => assertEqual(error instanceof errors.BadResource, true));
 far.close();
+
+// Who closes ends the reads that wait, also those behind others.
+const { socket_close, socket_connect, socket_read } = __quillmere__;
+const { rid } = JSON.parse(await socket_connect(JSON.stringify({ transport: "tcp", port }))), reads = [socket_read(rid), socket_read(rid)];
+socket_close(rid);
+assertEqual((await Promise.all(reads)).map(each => each.length).join(), "0,0");
+(await nextConn()).close();
+
+// Who connects needn't wait until those before him have nothing more to say.
+const busy = [], waits = 100;
+let said = 0;
+const say = async conn => {
+    for (const byte = new Uint8Array(1); await conn.read(byte); said++) await conn.write(byte).catch(() => {});
+};
+for (let i = 0; i < 40; i++) {
+    busy.push(await connectConnection({ port }), await nextConn());
+    busy.slice(-2).forEach(say);
+    busy.at(-1).write(new Uint8Array(1));
+}
+const late = await Promise.all(Array.from({ length: waits }, () => connectConnection({ port })));
+said = 0;
+for (let i = 0; i < waits; i++) (await nextConn()).close();
+if (said > 10 * waits) throw new Error(`${said} answers came before ${waits} connections`);
+for (const conn of [...busy, ...late]) conn.close();
 
 // --- connect()
 const socket = connect(`${hostname}:${port}`), peer = await nextConn();
@@ -90,7 +115,13 @@ for (const [call, wanted] of [
         "TypeError: Invalid connect options: invalid value: integer `70000`, expected u16 at line 1 column 31"],
     [() => __quillmere__.socket_listen("{}"),
         "TypeError: Invalid listen options: missing field `transport` at line 1 column 2"],
-    [() => __quillmere__.socket_write(0, "text"), "TypeError: socket_write expects a Uint8Array"],
+    [() => __quillmere__.socket_listen('["tcp",null,1]'),
+        "TypeError: Invalid listen options: invalid length 3, expected struct ListenOptions at line 1 column 14"],
+    [() => __quillmere__.socket_connect('["tcp",null,1,null]'),
+        "TypeError: Invalid connect options: invalid length 4, expected struct ConnectOptions at line 1 column 19"],
+    ...["text", new Uint8Array(new SharedArrayBuffer(1))].map(
+        data => [() => __quillmere__.socket_write(0, data), "TypeError: socket_write expects a Uint8Array"]),
 ]) assertThrows(call, wanted);
 await assertRejects(__quillmere__.socket_read(99), "BadResource: socket is closed");
+assertEqual(Object.keys(connections).join(), "Conn,Listener,connectConnection,connectTls,listen,startTls");
 assertEqual(new SocketError("x") instanceof TypeError && typeof startTls, "function");
