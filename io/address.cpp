@@ -56,11 +56,21 @@ Address Address::of(int descriptor) {
 Address Address::local_of(int descriptor) { return of<getsockname>(descriptor); }
 Address Address::remote_of(int descriptor) { return of<getpeername>(descriptor); }
 
+std::string address_text(int family, const void* bytes) {
+    char text[INET6_ADDRSTRLEN];
+    inet_ntop(family, bytes, text, sizeof text);
+    const std::string_view written = text;
+    if (family == AF_INET6 && written.contains('.') && !written.starts_with("::ffff:")) {  // a form of long ago
+        const auto* const last = static_cast<const unsigned char*>(bytes) + 12;
+        std::snprintf(text, sizeof text, "::%x:%x", last[0] << 8 | last[1], last[2] << 8 | last[3]);
+    }
+    return text;
+}
+
 std::string Address::host() const {
-    char host[INET6_ADDRSTRLEN];
-    if (family() == AF_INET) return inet_ntop(AF_INET, &v4_.sin_addr, host, sizeof host);
+    if (family() == AF_INET) return address_text(AF_INET, &v4_.sin_addr);
     if (family() != AF_INET6) return {};
-    const std::string text = inet_ntop(AF_INET6, &v6_.sin6_addr, host, sizeof host);
+    const std::string text = address_text(AF_INET6, &v6_.sin6_addr);
     return v6_.sin6_scope_id ? text + "%" + std::to_string(v6_.sin6_scope_id) : text;
 }
 std::string Address::text() const {

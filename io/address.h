@@ -11,6 +11,9 @@
 
 namespace quillmere {
 
+/// The text of an address in network order: RFC 5952 for one of IPv6.
+std::string address_text(int family, const void* bytes);
+
 /// An IPv4 or IPv6 address with a port.
 class Address {
 public:

@@ -154,8 +154,7 @@ Reply Question::read(std::string_view message) const {
             return {Reply::Failed, std::unexpected("proto error: bad answer")};
         const bool is_v4 = type_ == ns_t_a;
         if (ns_rr_type(record) != type_ || ns_rr_rdlen(record) != (is_v4 ? NS_INADDRSZ : NS_IN6ADDRSZ)) continue;
-        char text[INET6_ADDRSTRLEN];
-        addresses.emplace_back(inet_ntop(is_v4 ? AF_INET : AF_INET6, ns_rr_rdata(record), text, sizeof text));
+        addresses.push_back(address_text(is_v4 ? AF_INET : AF_INET6, ns_rr_rdata(record)));
     }
     if (addresses.empty()) return {Reply::Final, std::unexpected("No IP records found")};
     return {Reply::Final, std::move(addresses)};
@@ -185,7 +184,7 @@ std::vector<std::string> find_in_hosts_file(const std::string& name) {
 Found look_up(const std::string& name, std::span<const Address> servers) {
     if (const auto address = Address::parse(name, 0)) return std::vector{address->host()};
     const std::string plain = name.ends_with('.') ? name.substr(0, name.size() - 1) : name;
-    if (plain.empty() || plain.contains('\0') || !res_hnok(plain.c_str()))
+    if (plain.empty() || plain.ends_with('.') || plain.contains('\0') || !res_hnok(plain.c_str()))
         return std::unexpected("proto error: not a valid domain name");
     if (auto listed = find_in_hosts_file(plain); !listed.empty()) return listed;
     if (strcasecmp(plain.c_str() + plain.rfind('.') + 1, "localhost") == 0)
