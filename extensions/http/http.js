@@ -5,9 +5,10 @@ import { bytesBody, piecesOf, staticSource } from "quillmere:internal/fetch/body
 import { takeBody } from "quillmere:internal/fetch/mixin";
 import { receivedRequest } from "quillmere:internal/fetch/request";
 import { Response } from "quillmere:internal/fetch/response";
+import { transportOver } from "quillmere:internal/http/transport";
 import { parseJSON, report } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
-import { transportOver, WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
+import { WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
 
 export { upgradeWebSocket } from "quillmere-internal:websocket";
 

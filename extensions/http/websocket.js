@@ -3,6 +3,7 @@
 import { isToken } from "quillmere:internal/fetch/headers";
 import { Response } from "quillmere:internal/fetch/response";
 import { Blob, bytesOf, isBlob } from "quillmere:internal/file/blob";
+import { transportOver } from "quillmere:internal/http/transport";
 import {
     apply, call, define, defineClass, defineProperty, isArray, List, receiver, toText, upon,
 } from "quillmere:internal/kit";
@@ -76,16 +77,6 @@ const shakeHands = async (id, url, protocols) => {
     return [protocol, unread];
 };
 
-/// What a socket reads from and writes to.
-export const transportOver = id => ({
-    async read() {
-        const bytes = await streamRead(id, 32768);
-        return bytes.length ? bytes : null;
-    },
-    write: bytes => streamWrite(id, bytes),
-    close: () => streamClose(id),
-});
-
 const connect = async (socket, state, url, protocols) => {
     const id = state.connection = streamOpen(), secure = url.protocol === "wss:";
     const host = url.hostname.replace(/^\[|\]$/g, "");
@@ -107,7 +98,7 @@ const connect = async (socket, state, url, protocols) => {
 
 const newState = (url, isServer) => ({
     url, isServer, readyState: CONNECTING, protocol: "", binaryType: "blob", bufferedAmount: 0,
-    connection: undefined, transport: null, writes: upon(call(() => {})), closeSent: false,
+    connection: undefined, transport: null, writes: upon(call(() => {})), closeSent: false, pongs: 0,
     idle: 0, idleTimer: undefined, lastActivity: Date.now(),
     handlers: { __proto__: null, open: null, message: null, error: null, close: null },
 });
@@ -155,6 +146,14 @@ const sendFrame = (socket, state, opcode, payload = "") => {
         fail(socket, state, messageOf(error, "WebSocket write failed"));
     });
 };
+/// Whoever goes on asking without reading what he is answered gets no more.
+const answerPing = (socket, state, payload) => {
+    if (state.pongs > longBuffer) return;
+    const size = payload.length + 100;
+    state.pongs += size;
+    sendFrame(socket, state, opcodes.pong, payload);
+    upon(state.writes, () => { state.pongs -= size; });
+};
 const sendClose = (socket, state, code, reason = "") => {
     if (state.closeSent || !state.transport) return;
     state.closeSent = true;
@@ -186,13 +185,14 @@ const peerCloses = (socket, state, payload) => {
     finish(socket, state, code, reason, true);
 };
 
-/// Takes frames as they arrive. The buffer grows by doubling, since a long message comes in a thousand pieces.
-class Frames {
+/// Bytes that come in pieces. The buffer grows by doubling, since a long message comes in a thousand of them.
+class Gathered {
     buffer = new Uint8Array(0);
     start = 0;
     end = 0;
+    get size() { return this.end - this.start; }
     add(bytes) {
-        const size = this.end - this.start;
+        const { size } = this;
         if (size === 0) {
             this.start = this.end = 0;
             if (this.buffer.length > longBuffer) this.buffer = new Uint8Array(0);  // a long message has gone
@@ -208,6 +208,8 @@ class Frames {
         this.buffer.set(bytes, this.end);
         this.end += bytes.length;
     }
+}
+class Frames extends Gathered {
     /// {opcode, last, masked, payload}, or undefined. A frame without payload is too long.
     next() {
         const frame = webSocketFrame(this.buffer, this.start, this.end, mostBytes);
@@ -229,7 +231,7 @@ const handleFrames = (socket, state, frames, message) => {
             return refuse(socket, state, 1009, "The message is too long"), false;
         }
         if (opcode === opcodes.ping) {
-            sendFrame(socket, state, opcodes.pong, payload);
+            answerPing(socket, state, payload);
         } else if (opcode === opcodes.close) {
             return peerCloses(socket, state, payload), false;
         } else if (opcode === opcodes.text || opcode === opcodes.binary) {
@@ -245,23 +247,17 @@ const handleFrames = (socket, state, frames, message) => {
 };
 
 /// A message that comes in several frames.
-class Fragments {
+class Fragments extends Gathered {
     opcode = 0;
-    size = 0;
-    pieces = new List();
     begin(opcode, payload) {
         this.take();
         this.opcode = opcode;
         this.add(payload);
     }
-    add(payload) {
-        this.size += payload.length;
-        this.pieces.push(payload);
-    }
     take() {
-        const whole = joinParts(this.pieces);
-        this.opcode = this.size = 0;
-        this.pieces = new List();
+        const whole = this.buffer.slice(this.start, this.end);
+        this.buffer = new Uint8Array(0);
+        this.opcode = this.start = this.end = 0;
         return whole;
     }
 }

@@ -1,0 +1,12 @@
+// What a WebSocket reads from and writes to.
+
+const { httpClose, streamRead, streamWrite } = import.meta.native;
+
+export const transportOver = id => ({
+    async read() {
+        const bytes = await streamRead(id, 32768);
+        return bytes.length ? bytes : null;
+    },
+    write: bytes => streamWrite(id, bytes),
+    close: () => httpClose(id, true),  // the last frame must arrive
+});
