@@ -98,8 +98,8 @@ Io<> make_folders(const std::string& path, mode_t mode) {
         if (mkdir(folder.c_str(), mode) == 0) continue;
         const int number = errno;
         struct stat status;
-        if (stat(folder.c_str(), &status) != 0 || !S_ISDIR(status.st_mode))
-            return std::unexpected(system_error(number));
+        if (stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode)) continue;
+        return std::unexpected(system_error(number == EEXIST && end != path.npos ? ENOTDIR : number));
     }
     return {};
 }

@@ -10,6 +10,7 @@
 #include <asio/posix/stream_descriptor.hpp>
 #include <csignal>
 #include <cstring>
+#include <ranges>
 #include <system_error>
 #include <thread>
 
@@ -56,6 +57,29 @@ std::vector<std::string> environment_of(const ProgramCall& call) {
     return all;
 }
 
+/// Looks for the program where PATH leads: this process's own, unless the program is given another one.
+int spawn(pid_t& id, const ProgramCall& call, const SpawnSettings& settings) {
+    std::vector<std::string> words = call.arguments;
+    words.insert(words.begin(), call.program);
+    const std::vector<std::string> environment = environment_of(call);
+    const auto start = [&](decltype(posix_spawn)* spawn, const std::string& program) {
+        return spawn(&id, program.c_str(), &settings.actions, &settings.attributes, pointers(words).data(),
+                     pointers(environment).data());
+    };
+    const auto is_path = [](const auto& variable) { return variable.first == "PATH"; };
+    const auto given = std::ranges::find_if(call.variables, is_path);
+    if (given == call.variables.end() || call.program.empty() || call.program.contains('/'))
+        return start(posix_spawnp, call.program);
+    int error = ENOENT;
+    for (const auto folder : std::views::split(given->second, ':')) {
+        const std::string name(folder.begin(), folder.end());
+        const int problem = start(posix_spawn, (name.empty() ? "." : name) + "/" + call.program);
+        if (problem != ENOENT && problem != ENOTDIR && problem != EACCES) return problem;
+        if (problem == EACCES) error = problem;  // perhaps a later folder has one that may run
+    }
+    return error;
+}
+
 /// Whether the system would take all of it as it is given.
 bool is_sound(const ProgramCall& call) {
     const auto has_nul = [](const std::string& text) { return text.contains('\0'); };
@@ -79,6 +103,16 @@ int change_user(const ProgramCall& call) {
     return 0;
 }
 
+/// The end of a process, which is told once; none: it still runs, and `options` say not to wait.
+std::optional<ExitStatus> take_end(const Descriptor& process, int options = 0) {
+    siginfo_t end{};
+    if (waitid(P_PIDFD, static_cast<id_t>(process.number()), &end, WEXITED | options) != 0 || end.si_pid == 0)
+        return {};
+    if (end.si_code == CLD_EXITED) return ExitStatus{end.si_status, ""};
+    const char* const letters = sigabbrev_np(end.si_status);
+    return ExitStatus{1, "SIG" + std::string(letters ? letters : "RT")};
+}
+
 }
 
 Io<Child> start_program(const ProgramCall& call) {
@@ -92,7 +126,7 @@ Io<Child> start_program(const ProgramCall& call) {
         } else if (call.streams[stream] == ChildStream::Pipe) {
             int ends[2];  // to read from, to write to
             if (pipe2(ends, O_CLOEXEC) != 0) return std::unexpected(system_error());
-            child.pipes[stream] = Descriptor(ends[stream == 0]);
+            child.pipes[stream].end = Descriptor(ends[stream == 0]);
             theirs[stream] = Descriptor(ends[stream != 0]);
             posix_spawn_file_actions_adddup2(&settings.actions, theirs[stream].number(), stream);
         }
@@ -100,13 +134,7 @@ Io<Child> start_program(const ProgramCall& call) {
     if (!call.folder.empty()) posix_spawn_file_actions_addchdir_np(&settings.actions, call.folder.c_str());
     posix_spawn_file_actions_addclosefrom_np(&settings.actions, 3);  // whoever opened them
 
-    std::vector<std::string> words = call.arguments;
-    words.insert(words.begin(), call.program);
-    const std::vector<std::string> environment = environment_of(call);
-    const auto start = [&] {
-        return posix_spawnp(&child.id, call.program.c_str(), &settings.actions, &settings.attributes,
-                            pointers(words).data(), pointers(environment).data());
-    };
+    const auto start = [&] { return spawn(child.id, call, settings); };
     int error = 0;
     if (call.user || call.group) {
         try {
@@ -125,12 +153,27 @@ Io<Child> start_program(const ProgramCall& call) {
 }
 
 Io<> Child::send_signal(int signal) const {
-    if (syscall(SYS_pidfd_send_signal, process.number(), signal, nullptr, 0) != 0 && errno != ESRCH)
+    if (process && syscall(SYS_pidfd_send_signal, process.number(), signal, nullptr, 0) != 0 && errno != ESRCH)
         return std::unexpected(system_error());
     return {};
 }
 
+void Child::settle() {
+    if (!process || !(end = take_end(process, WNOHANG))) return;
+    process.close();
+    pipes[0].end.close();
+    for (ChildPipe& pipe : pipes) {
+        if (!pipe.end) continue;
+        fcntl(pipe.end.number(), F_SETFL, O_NONBLOCK);  // children of the child may hold the other end
+        char part[4096];
+        ssize_t size;
+        while ((size = read(pipe.end.number(), part, sizeof part)) > 0) pipe.read.append(part, size);
+        if (size == 0) pipe.end.close();
+    }
+}
+
 Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child) {
+    if (child->end) co_return *child->end;
     struct Process {
         asio::posix::stream_descriptor descriptor;
         ~Process() { descriptor.release(); }  // it is the child's
@@ -139,22 +182,13 @@ Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child)
         process.descriptor.async_wait(process.descriptor.wait_read,
                                       [resume = std::move(resume)](std::error_code) mutable { resume(); });
     });
-    siginfo_t end{};
-    waitid(P_PIDFD, static_cast<id_t>(child->process.number()), &end, WEXITED);
-    ExitStatus status;
-    if (end.si_code == CLD_EXITED) {
-        status.code = end.si_status;
-    } else {
-        status.code = 1;
-        status.signal = "SIG" + std::string(sigabbrev_np(end.si_status) ? sigabbrev_np(end.si_status) : "RT");
-    }
-    co_return status;
+    co_return take_end(child->process).value_or(ExitStatus());
 }
 
-Async<std::string> read_pipe(IoChannel& channel, Descriptor pipe, std::size_t most) {
-    std::string text;
-    if (!pipe) co_return text;
-    asio::posix::stream_descriptor stream(channel.context(), pipe.release());
+Async<LargeString> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most) {
+    LargeString text(std::string_view(pipe.read).substr(0, most));
+    if (!pipe.end) co_return text;
+    asio::posix::stream_descriptor stream(channel.context(), pipe.end.release());
     std::vector<char> part(1 << 16);
     std::size_t size = 0;
     do {
@@ -171,6 +205,10 @@ Async<std::string> read_pipe(IoChannel& channel, Descriptor pipe, std::size_t mo
 }
 
 int signal_number(std::string_view name) {
+    constexpr std::pair<std::string_view, int> other_names[] = {
+        {"SIGIO", SIGIO}, {"SIGPOLL", SIGPOLL}, {"SIGIOT", SIGIOT}, {"SIGUNUSED", SIGSYS}};
+    for (const auto& [other_name, signal] : other_names)
+        if (name == other_name) return signal;
     for (int signal = 1; signal < NSIG; ++signal) {
         const char* const letters = sigabbrev_np(signal);
         if (letters && name.starts_with("SIG") && name.substr(3) == letters) return signal;

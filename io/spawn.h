@@ -8,6 +8,7 @@
 #include "io/async.h"
 #include "io/descriptor.h"
 #include "io/io_error.h"
+#include "support/large_vector.h"
 
 namespace quillmere {
 
@@ -25,26 +26,40 @@ struct ProgramCall {
     std::optional<std::uint32_t> user, group;
 };
 
-/// A process that this one has started. It runs on when this record goes.
-struct Child {
-    pid_t id;
-    Descriptor process;
-    std::array<Descriptor, 3> pipes;  // the ends that are here
-
-    /// Also good for a child that has ended.
-    Io<> send_signal(int signal) const;
-};
-Io<Child> start_program(const ProgramCall& call);
-
 /// How a process has ended.
 struct ExitStatus {
     int code = 0;        // 1 after a signal
     std::string signal;  // "SIGKILL"; empty: it has ended by itself
 };
+
+/// A standard stream of a child that leads here.
+struct ChildPipe {
+    Descriptor end;
+    std::string read;  // what has come through already
+};
+
+/// A process that this one has started. It runs on when this record goes.
+struct Child {
+    pid_t id;
+    Descriptor process;
+    std::array<ChildPipe, 3> pipes;
+    std::optional<ExitStatus> end;  // once settle() has found it; then there is no descriptor any more
+
+    /// Also good for a child that has ended.
+    Io<> send_signal(int signal) const;
+    /// Lets the system forget a child that has ended, though nobody has asked for it yet: its end and the rest of its
+    /// output are kept here.
+    void settle();
+};
+Io<Child> start_program(const ProgramCall& call);
+
+/// What a program writes may be much.
+using LargeString = std::basic_string<char, std::char_traits<char>, LargeAllocator<char>>;
+
 /// Waits for the end of a child. Only once.
 Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child);
 /// Reads a pipe to its end and keeps up to `most` bytes. Nobody's pipe gives "".
-Async<std::string> read_pipe(IoChannel& channel, Descriptor pipe, std::size_t most);
+Async<LargeString> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most);
 
 /// "SIGKILL": its number; SIGTERM's for a name that the system doesn't know.
 int signal_number(std::string_view name);

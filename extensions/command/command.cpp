@@ -1,4 +1,5 @@
-// Other programs as children. Options and results pass as JSON texts, failures as texts that begin with "Error: ".
+// Other programs as children. Options pass as JSON texts, and so do results, unless command.js asks: then what the program
+// has written is not copied through JSON. Failures are texts that begin with "Error: ".
 
 #include "extensions/profile.h"
 #include "io/spawn.h"
@@ -7,6 +8,19 @@
 #include "support/utf.h"
 
 namespace quillmere {
+
+/// How a program has ended, and what it has written.
+struct ProgramResult {
+    ExitStatus end;
+    LargeString output, errors;
+};
+/// For command.js: [code, signal, output, errors]. There may be much of it.
+ThrowOr<> to_value(Agent& agent, const ProgramResult& result) {
+    const Value signal = result.end.signal.empty() ? quor::null : quor::make_string(agent, result.end.signal);
+    const Value output = quor::make_string_from_utf8(agent, result.output);
+    const Value errors = quor::make_string_from_utf8(agent, result.errors);
+    return quor::create_array(agent, std::array<Value, 4>{Value::integer(result.end.code), signal, output, errors});
+}
 
 namespace {
 
@@ -17,7 +31,7 @@ struct Command : ProgramCall {
 
 /// A text; or a number, which programs know as a text only.
 std::optional<std::string> text_of(const JsonValue& value) {
-    if (const auto* text = value.as<std::string>()) return *text;
+    if (const auto* text = value.as<std::string>()) return utf::to_well_formed(*text);
     return value.as<double>() ? std::optional(to_json(value)) : std::nullopt;
 }
 
@@ -62,22 +76,6 @@ Command read_command(std::string program, std::string_view options_text) {
     return command;
 }
 
-// --- Texts for scripts
-
-std::string end_text(const ExitStatus& end) {
-    return std::string("{\"success\":") + (end.code == 0 ? "true" : "false") + ",\"code\":" + std::to_string(end.code) +
-           ",\"signal\":" + (end.signal.empty() ? "null" : '"' + end.signal + '"');
-}
-std::string output_text(const ExitStatus& end, std::string_view output, std::string_view errors) {
-    std::string json = end_text(end);
-    json.reserve(json.size() + output.size() + errors.size() + (output.size() >> 4) + 64);  // it may be much
-    for (const auto& [key, text] : {std::pair(",\"stdout\":", output), std::pair(",\"stderr\":", errors)}) {
-        json += key;
-        utf::is_valid_utf8(text) ? append_json_string(json, text) : append_json_string(json, utf::to_valid_utf8(text));
-    }
-    json += "}";
-    return json;
-}
 std::string start_failure(const Command& command, std::string_view operation, const IoError& error) {
     return "Error: " +
            make_error(ErrorKind::CommandError, {command.program, operation, error.text, std::nullopt}).message;
@@ -89,39 +87,45 @@ std::string kill_failure(std::string_view message) {
 // --- Programs that run to their end
 
 /// Reads all output and waits for the end.
-Async<std::string> collect_output(IoChannel& channel, std::shared_ptr<Child> child, std::array<bool, 3> told) {
+Async<ProgramResult> collect_output(IoChannel& channel, std::shared_ptr<Child> child, std::array<bool, 3> told) {
     constexpr std::size_t most = quor::max_string_bytes;  // the rest could not be handed to a script
-    child->pipes[0].close();
-    Async<std::string> output = read_pipe(channel, std::move(child->pipes[1]), told[1] ? most : 0);
-    Async<std::string> errors = read_pipe(channel, std::move(child->pipes[2]), told[2] ? most : 0);
+    child->pipes[0].end.close();
+    Async<LargeString> output = read_pipe(channel, std::move(child->pipes[1]), told[1] ? most : 0);
+    Async<LargeString> errors = read_pipe(channel, std::move(child->pipes[2]), told[2] ? most : 0);
     Async<ExitStatus> end = wait_for_end(channel, child);
-    const std::string output_read = co_await std::move(output), errors_read = co_await std::move(errors);
-    const ExitStatus status = co_await std::move(end);
-    co_return output_text(status, output_read, errors_read);
+    ProgramResult result;
+    result.output = co_await std::move(output);
+    result.errors = co_await std::move(errors);
+    result.end = co_await std::move(end);
+    co_return result;
 }
 
-Async<Outcome<std::string>> run_program(IoChannel& channel, Command command) {
+Async<Outcome<ProgramResult>> run_program(IoChannel& channel, Command command) {
     Io<Child> child = start_program(command);
     if (!child) co_return std::unexpected(start_failure(command, "output", child.error()));
-    Async<std::string> output = collect_output(channel, std::make_shared<Child>(*std::move(child)), command.told);
-    co_return co_await std::move(output);
+    Async<ProgramResult> result = collect_output(channel, std::make_shared<Child>(*std::move(child)), command.told);
+    co_return co_await std::move(result);
 }
 
-Async<Outcome<std::string>> internal_command_output(Agent& agent, Text program, Text options) {
+Async<Outcome<ProgramResult>> program_output(Agent& agent, Text program, Text options) {
     return run_program(*host_data(agent).loop.channel, read_command(std::move(program), options));
 }
 
-Async<> store(Async<Outcome<std::string>> work, std::optional<std::string>& text) {
-    Outcome<std::string> outcome = co_await std::move(work);
-    text = outcome ? *std::move(outcome) : std::move(outcome.error());
+Async<> store(Async<Outcome<ProgramResult>> work, std::optional<Outcome<ProgramResult>>& result) {
+    result = co_await std::move(work);
 }
 /// The same, while everything else stands still.
-std::string internal_command_output_sync(Text program, Text options) {
+Outcome<ProgramResult> run_alone(Text program, std::string_view options) {
     const auto channel = std::make_shared<IoChannel>();
-    std::optional<std::string> text;
-    const Async<> work = store(run_program(*channel, read_command(std::move(program), options)), text);
-    while (!text) channel->wait_until(IoChannel::Time::max());
-    return *std::move(text);
+    std::optional<Outcome<ProgramResult>> result;
+    const Async<> work = store(run_program(*channel, read_command(std::move(program), options)), result);
+    while (!result) channel->wait_until(IoChannel::Time::max());
+    return *std::move(result);
+}
+ThrowOr<ProgramResult> program_output_sync(Agent& agent, Text program, Text options) {
+    Outcome<ProgramResult> result = run_alone(std::move(program), options);
+    if (!result) return agent.throw_error(quor::ErrorType::Error, result.error());
+    return *std::move(result);
 }
 
 // --- Programs that run beside the script
@@ -136,6 +140,8 @@ struct Children {
 };
 
 std::string internal_command_spawn(Children& children, Text program, Text options) {
+    for (const auto& [id, entry] : children.running)
+        if (!entry.awaited) entry.child->settle();
     const Command command = read_command(std::move(program), options);
     Io<Child> child = start_program(command);
     if (!child) return start_failure(command, "spawn", child.error());
@@ -164,32 +170,73 @@ std::expected<std::shared_ptr<Child>, std::string> claim_child(Children& childre
     return found->second.child;
 }
 
-Async<Outcome<std::string>> wait_for_child(Agent& agent, std::string id_text, bool with_output) {
+Async<Outcome<ProgramResult>> wait_for_child(Agent& agent, std::string id_text, bool with_output) {
     IoChannel& channel = *host_data(agent).loop.channel;
     const auto id = read_integer<std::uint32_t>(id_text);
     if (!id) co_return std::unexpected("Error: Invalid process ID");
     const auto child = claim_child(storage<Children>(agent), *id);
     if (!child) co_return std::unexpected(child.error());
-    std::string record;
+    ProgramResult result;
     if (with_output) {
-        Async<std::string> output = collect_output(channel, *child, {false, true, true});
-        record = co_await std::move(output);
+        Async<ProgramResult> all = collect_output(channel, *child, {false, true, true});
+        result = co_await std::move(all);
     } else {
         // The child may write more than a pipe holds, and its own children may do so even later.
         for (const int stream : {1, 2}) read_pipe(channel, std::move((*child)->pipes[stream]), 0).detach();
-        (*child)->pipes[0].close();
+        (*child)->pipes[0].end.close();
         Async<ExitStatus> end = wait_for_end(channel, *child);
-        const ExitStatus status = co_await std::move(end);
-        record = end_text(status) + "}";
+        result.end = co_await std::move(end);
     }
     storage<Children>(agent).running.erase(*id);
-    co_return record;
+    co_return result;
+}
+Async<Outcome<ProgramResult>> child_output(Agent& agent, Text id) { return wait_for_child(agent, std::move(id), true); }
+
+// --- For the op object: results as JSON texts
+
+/// Every control character but three by its number.
+void append_text(std::string& json, std::string_view text) {
+    for (const char letter : text) {
+        constexpr std::string_view special = "\"\\\n\r\t", letters = "\"\\nrt";
+        if (const std::size_t at = special.find(letter); at != special.npos) {
+            json += {'\\', letters[at]};
+        } else if (static_cast<unsigned char>(letter) < ' ' || letter == '\x7F') {
+            json += {'\\', 'u', '0', '0', "0123456789abcdef"[letter >> 4], "0123456789abcdef"[letter & 15]};
+        } else {
+            json += letter;
+        }
+    }
+}
+std::string end_members(const ExitStatus& end) {
+    return std::string("\"success\":") + (end.code == 0 ? "true" : "false") + ",\"code\":" + std::to_string(end.code) +
+           ",\"signal\":" + (end.signal.empty() ? "null" : '"' + end.signal + '"');
+}
+std::string end_record(const ProgramResult& result) { return "{" + end_members(result.end) + "}"; }
+std::string output_record(const ProgramResult& result) {
+    std::string json = "{" + end_members(result.end) + ",\"stdout\":\"";
+    append_text(json, utf::to_valid_utf8(result.output));
+    json += "\",\"stderr\":\"";
+    append_text(json, utf::to_valid_utf8(result.errors));
+    return json + "\"}";
+}
+Async<Outcome<std::string>> as_text(Async<Outcome<ProgramResult>> work, std::string (*write)(const ProgramResult&)) {
+    const Outcome<ProgramResult> result = co_await std::move(work);
+    if (!result) co_return std::unexpected(result.error());
+    co_return write(*result);
+}
+
+std::string internal_command_output_sync(Text program, Text options) {
+    const Outcome<ProgramResult> result = run_alone(std::move(program), options);
+    return result ? output_record(*result) : result.error();
+}
+Async<Outcome<std::string>> internal_command_output(Agent& agent, Text program, Text options) {
+    return as_text(program_output(agent, std::move(program), std::move(options)), output_record);
 }
 Async<Outcome<std::string>> internal_command_wait(Agent& agent, Text id) {
-    return wait_for_child(agent, std::move(id), false);
+    return as_text(wait_for_child(agent, std::move(id), false), end_record);
 }
 Async<Outcome<std::string>> internal_command_child_output(Agent& agent, Text id) {
-    return wait_for_child(agent, std::move(id), true);
+    return as_text(child_output(agent, std::move(id)), output_record);
 }
 
 constexpr Op ops[] = {
@@ -200,6 +247,11 @@ constexpr Op ops[] = {
     {"internal_command_wait", op<internal_command_wait>, 1},
     {"internal_command_child_output", op<internal_command_child_output>, 1},
 };
+constexpr Op native_ops[] = {
+    {"programOutput", op<program_output>, 2},
+    {"programOutputSync", op<program_output_sync>, 2},
+    {"childOutput", op<child_output>, 1},
+};
 
 }
 
@@ -208,7 +260,7 @@ extern const ScriptSource command_modules[];
 constinit const Extension command_extension{
     .name = "quillmere:command",
     .ops = ops,
-    .native_ops = ops,
+    .native_ops = native_ops,
     .modules = command_modules,
     .init = [](HostData& host) { host.make_state<Children>(); },
 };

@@ -2,16 +2,15 @@
 
 import { parseJSON, toJSON } from "quillmere:internal/kit";
 
-const {
-    internal_command_output, internal_command_output_sync, internal_command_spawn, internal_command_kill,
-    internal_command_wait, internal_command_child_output,
-} = import.meta.native;
+const ops = __quillmere__, { childOutput, programOutput, programOutputSync } = import.meta.native;
 
 /// Native operations answer a failure as a text like "Error: Command 'x' error during spawn: ...".
 const check = answer => {
     if (typeof answer === "string" && answer.startsWith("Error:")) throw new Error(answer);
     return answer;
 };
+
+const toResult = ([code, signal, stdout, stderr]) => ({ success: code === 0, code, signal, stdout, stderr });
 
 /// A program with its options.
 export class Command {
@@ -29,11 +28,11 @@ export class Command {
     }
 
     /// Runs the program to its end. Answers { success, code, signal, stdout, stderr }.
-    async output() { return parseJSON(await internal_command_output(this.#program, this.#options)); }
-    outputSync() { return parseJSON(check(internal_command_output_sync(this.#program, this.#options))); }
+    async output() { return toResult(await programOutput(this.#program, this.#options)); }
+    outputSync() { return toResult(programOutputSync(this.#program, this.#options)); }
     /// Starts the program and lets it run beside the script.
     spawn() {
-        const { rid, pid } = parseJSON(check(internal_command_spawn(this.#program, this.#options)));
+        const { rid, pid } = parseJSON(check(ops.internal_command_spawn(this.#program, this.#options)));
         return new ChildProcess(`${rid}`, pid);
     }
 }
@@ -51,7 +50,7 @@ export class ChildProcess {
     get pid() { return this.#pid; }
     /// A promise of how the program ends: { success, code, signal }. Either this or output() can be had, and only once.
     get status() { return waitForEnd(this.#id); }
-    async output() { return parseJSON(await internal_command_child_output(this.#id)); }
-    kill(signal) { check(internal_command_kill(this.#id, signal || "SIGTERM")); }
+    async output() { return toResult(await childOutput(this.#id)); }
+    kill(signal) { check(ops.internal_command_kill(this.#id, signal || "SIGTERM")); }
 }
-const waitForEnd = async id => parseJSON(await internal_command_wait(id));
+const waitForEnd = async id => parseJSON(await ops.internal_command_wait(id));

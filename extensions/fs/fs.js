@@ -1,6 +1,6 @@
 // "quillmere:fs": a thin layer over the native operations fs_op and fs_op_sync, which take the name of what is to be done.
 
-import { assign, freeze, load, parseJSON, toJSON } from "quillmere:internal/kit";
+import { assign, defineProperty, freeze, load, parseJSON, toJSON } from "quillmere:internal/kit";
 import { disposable, errors, ioError } from "quillmere-internal:io";
 
 const { fs_op, fs_op_sync } = import.meta.native;
@@ -151,10 +151,12 @@ const rows = {
 };
 for (const name in rows) {
     const [operation, send, answer] = rows[name];
-    assign(api, {
+    const twins = {
         async [name](...given) { return answer(await run(operation, ...send(...given))); },
         [`${name}Sync`](...given) { return answer(runSync(operation, ...send(...given))); },
-    });
+    };
+    for (const each in twins) defineProperty(twins[each], "length", { value: send.length });
+    assign(api, twins);
 }
 const listFolder = api.readDir;
 api.readDir = async function* readDir(path) { yield* await listFolder(path); };

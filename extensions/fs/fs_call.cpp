@@ -59,7 +59,7 @@ timespec FsCall::time(std::size_t at, std::string_view name) {
     const char* const end = number.data() + number.size();
     double seconds = 0;
     const auto [read, error] = std::from_chars(number.data() + number.starts_with('+'), end, seconds);
-    if (error == std::errc::invalid_argument || read != end) {
+    if (error == std::errc::invalid_argument || read != end || number.starts_with("+-")) {
         refuse("TypeError: " + std::string(name) + " must be a number");
     } else if (error != std::errc() || !(seconds >= 0) || std::isinf(seconds)) {
         refuse("TypeError: " + std::string(name) + " must be a non-negative number of seconds");

@@ -1,7 +1,7 @@
 import { assertEqual, assertRejects, assertThrows } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 import { ChildProcess, Command } from "quillmere:command";
-import { readTextFileSync } from "quillmere:fs";
+import { existsSync, readDirSync, readTextFileSync, symlinkSync } from "quillmere:fs";
 
 const shell = (script, options) => new Command("sh", { args: ["-c", script], ...options });
 const missing = "No such file or directory (os error 2)", invalid = "Invalid argument (os error 22)";
@@ -51,10 +51,22 @@ const id = __quillmere__.internal_command_spawn("true").match(/\d+/)[0] - 1;
 await assertRejects(child.status, `Error: No child process found with ID ${id}`);
 assertThrows(() => child.kill(),
     `Error: Error: Process error during kill (platform linux): No child process found with ID ${id}`);
-const ended = new Command("true").spawn();
+
+// Nothing of the system is kept for children that have ended, though somebody may still ask for them
+const ended = shell("echo bye; exit 3").spawn();
 while (readTextFileSync(`/proc/${ended.pid}/stat`).split(" ")[2] !== "Z") ;
 ended.kill();
-assertEqual((await ended.output()).code, 0);
+const open = readDirSync("/proc/self/fd").length;
+await new Command("true").spawn().status;
+assertEqual(existsSync(`/proc/${ended.pid}`), false);
+assertEqual(readDirSync("/proc/self/fd").length < open, true);
+ended.kill();
+assertEqual(JSON.stringify(await ended.output()), '{"success":false,"code":3,"signal":null,"stdout":"bye\\n","stderr":""}');
+
+// The operations answer records
+assertEqual(
+    __quillmere__.internal_command_output_sync("printf", JSON.stringify({ args: [String.raw`\b\t\177"\377`] })),
+    String.raw`{"success":true,"code":0,"signal":null,"stdout":"\u0008\t\u007f\"` + '\uFFFD","stderr":""}');
 
 // The numbers of children
 const { internal_command_kill, internal_command_wait } = __quillmere__;
@@ -63,6 +75,13 @@ for (const text of [" 7", "-7", "+", "", "4294967296"]) {
     await assertRejects(internal_command_wait(text), "Error: Invalid process ID");
 }
 await assertRejects(internal_command_wait("+0099"), "Error: No child process found with ID 99");
+
+// A program is looked for in the PATH that it is given
+await withFolder(folder => {
+    symlinkSync("/bin/echo", `${folder}/mine`);
+    const mine = new Command("mine", { args: ["\uD800"], env: { PATH: `/no/such/folder:${folder}` } });
+    assertEqual(mine.outputSync().stdout, "\uFFFD\n");
+});
 
 // Children at once
 await withFolder(async folder => {

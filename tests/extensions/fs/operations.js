@@ -51,6 +51,7 @@ const calls = [
     [["mkdir", "@/d/e", true], ""],
     [["mkdir", "@/d"], "!AlreadyExists: File exists (os error 17), mkdir '@/d'"],
     [["mkdir", "@/a", true], "!AlreadyExists: File exists (os error 17), mkdir '@/a'"],
+    [["mkdir", "@/a/d", true], "!NotADirectory: Not a directory (os error 20), mkdir '@/a/d'"],
     [["readDir", "@/d"], '[{"name":"e","isFile":false,"isDirectory":true,"isSymlink":false}]'],
     [["readDir", "@/d/e"], "[]"],
     [["remove", "@/d"], "!Error: Directory not empty (os error 39), remove '@/d'"],
