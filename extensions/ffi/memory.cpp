@@ -85,6 +85,12 @@ ThrowOr<void> transfer(Agent& agent, decltype(process_vm_readv)* copy, std::span
     return {};
 }
 
+/// The bytes of a buffer or view. For anything else nothing would be copied, and nobody told.
+ThrowOr<Bytes> given_bytes(Agent& agent, Value value) {
+    if (!holds_bytes(value)) return agent.throw_type_error("Expected a buffer");
+    return bytes_of(agent, value);
+}
+
 /// An ArrayBuffer with a copy.
 ThrowOr<> ffi_read_memory(Agent& agent, Pointer pointer, Integer offset, Integer length) {
     const auto size = static_cast<std::uint64_t>(std::max<std::int64_t>(length, 0));
@@ -92,14 +98,15 @@ ThrowOr<> ffi_read_memory(Agent& agent, Pointer pointer, Integer offset, Integer
     TRY(transfer(agent, process_vm_readv, bytes_of(agent, buffer), pointer.at(offset)));
     return buffer;
 }
-ThrowOr<void> ffi_write_memory(Agent& agent, Pointer pointer, Integer offset, Bytes data) {
-    return transfer(agent, process_vm_writev, data, pointer.at(offset));
+ThrowOr<void> ffi_write_memory(Agent& agent, Pointer pointer, Integer offset, Value data) {
+    return transfer(agent, process_vm_writev, TRY(given_bytes(agent, data)), pointer.at(offset));
 }
 
 /// Fills a buffer or view, and answers how many bytes that are.
-ThrowOr<double> copy_memory(Agent& agent, Pointer pointer, Integer offset, Bytes destination) {
-    TRY(transfer(agent, process_vm_readv, destination, pointer.at(offset)));
-    return static_cast<double>(destination.size());
+ThrowOr<double> copy_memory(Agent& agent, Pointer pointer, Integer offset, Value destination) {
+    const Bytes bytes = TRY(given_bytes(agent, destination));
+    TRY(transfer(agent, process_vm_readv, bytes, pointer.at(offset)));
+    return static_cast<double>(bytes.size());
 }
 /// The bytes up to the first 0.
 ThrowOr<ByteString> read_c_string(Agent& agent, Pointer pointer, Integer offset) {

@@ -54,4 +54,5 @@ for (const address of [null, 0n, 8, -1n, 2n ** 47n, far]) {
         () => nowhere.copyInto(numbers), () => write(address, 0, numbers),
     ]) check(() => { try { return run(); } catch (error) { return bad.test(error); } }, true);
 }
+for (const run of [() => write(pointer, 0, "text"), () => there.copyInto([1, 2])]) check(run, "TypeError: Expected a buffer");
 check(() => there.getArrayBuffer(1e18), "RangeError: Failed to allocate ArrayBuffer");
