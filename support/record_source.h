@@ -1,6 +1,7 @@
 #pragma once
 
 #include <algorithm>
+#include <concepts>
 #include <cstdint>
 #include <functional>
 #include <map>
@@ -40,7 +41,8 @@ inline bool read_value(RecordSource& source, bool& value) { return source.read(v
 inline bool read_value(RecordSource& source, std::uint64_t& value) { return source.read(value); }
 inline bool read_value(RecordSource& source, std::string& value) { return source.read(value); }
 
-inline bool read_value(RecordSource& source, std::uint16_t& value);
+template <std::unsigned_integral Number>
+bool read_value(RecordSource& source, Number& value);
 std::string missing_field(std::string_view name);
 
 template <class T>
@@ -117,11 +119,14 @@ inline std::string found_integer(std::string_view digits) { return "integer `" +
 std::string found_float(double value);           // in plain decimal: `1000.0`
 std::string found_text(std::string_view value);  // as a quoted literal
 
-inline bool read_value(RecordSource& source, std::uint16_t& value) {
+/// The smaller numbers.
+template <std::unsigned_integral Number>
+bool read_value(RecordSource& source, Number& value) {
     std::uint64_t number = 0;
     if (!source.read(number)) return false;
-    value = static_cast<std::uint16_t>(number);
-    return value == number || source.reject(wrong_value(found_integer(std::to_string(number)), "u16"));
+    value = static_cast<Number>(number);
+    const std::string type = "u" + std::to_string(8 * sizeof value);
+    return value == number || source.reject(wrong_value(found_integer(std::to_string(number)), type));
 }
 
 }

@@ -13,7 +13,7 @@ namespace {
 
 struct OpenOptions {
     bool read = false, write = false, append = false, truncate = false, create = false, create_new = false;
-    std::optional<std::uint64_t> mode;
+    std::optional<std::uint32_t> mode;
 
     static constexpr std::string_view description = "struct OpenOptions";
     static void for_each_field(auto& options, auto&& visit) {
@@ -31,9 +31,6 @@ FsOutcome open_file(FsCall& call) {
     const auto options = record_from_json<OpenOptions>(call.text(1));
     if (!options) return std::unexpected("TypeError: invalid open options: " + options.error());
     const auto& [read, write, append, truncate, create, create_new, mode] = *options;
-    if (mode > 0xFFFFFFFF)
-        return std::unexpected("TypeError: invalid open options: " +
-                               wrong_value(found_integer(std::to_string(*mode)), "u32"));
     if (!read && !write && !append) return std::unexpected("Error: 'options' requires at least one option to be true");
     if ((create || create_new || truncate) && !write && !append)
         return std::unexpected("TypeError: 'create', 'createNew' and 'truncate' need 'write' or 'append'");

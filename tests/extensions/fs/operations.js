@@ -85,7 +85,7 @@ const calls = [
     [["open", "@/a", '{"read":1}'],
         "!TypeError: invalid open options: invalid type: integer `1`, expected a boolean at line 1 column 9"],
     [["open", "@/a", '{"read":true,"mode":4294967296}'],
-        "!TypeError: invalid open options: invalid value: integer `4294967296`, expected u32"],
+        "!TypeError: invalid open options: invalid value: integer `4294967296`, expected u32 at line 1 column 30"],
     [["open", "@/a", '{"write":true,"createNew":true}'], "!AlreadyExists: File exists (os error 17), open '@/a'"],
     [["open", "@/a", '{"read":true,"more":[{}]}'], "0"],
     [["close", 0], ""],
