@@ -3,7 +3,7 @@
 #include "engine/bytecode/interpreter.h"
 #include "engine/execution/promise.h"
 #include "engine/execution/script.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "extensions/profile.h"
 #include "runtime/install.h"
 #include "runtime/modules/sources.h"

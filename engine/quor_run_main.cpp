@@ -19,7 +19,7 @@
 #include "engine/execution/module.h"
 #include "engine/execution/script.h"
 #include "engine/objects/buffer.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/values/convert.h"
 #include "io/files.h"
 #include "support/memory.h"

@@ -3,7 +3,7 @@
 #include <filesystem>
 
 #include "engine/bytecode/code.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "runtime/host_data.h"
 

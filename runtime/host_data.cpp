@@ -6,7 +6,7 @@
 #include "engine/builtins/json/json.h"
 #include "engine/execution/promise.h"
 #include "engine/execution/script.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "io/report.h"
 #include "runtime/install.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "engine/execution/script.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "runtime/modules/sources.h"
 
 namespace quillmere {

@@ -2,7 +2,7 @@
 
 #include "engine/execution/script.h"
 #include "engine/objects/buffer.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "runtime/install.h"
 
 namespace quillmere {

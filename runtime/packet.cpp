@@ -15,7 +15,7 @@
 
 #include "engine/execution/agent.h"
 #include "engine/objects/array.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/values/convert.h"
 #include "engine/values/hash.h"
 #include "engine/values/string.h"

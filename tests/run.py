@@ -29,16 +29,25 @@ def tracked(*patterns):
     return subprocess.run(["git", "ls-files", *patterns], cwd=ROOT, capture_output=True, text=True).stdout.split()
 
 
+def height(file):
+    """How far up a file stands: its layer; in the engine, syntax/ is below and builtins/ above all other folders."""
+    floor = 0
+    if file.startswith("engine/syntax/"):
+        floor = -1
+    elif file.startswith("engine/builtins/") and not file.endswith(".def") or file.endswith("_main.cpp"):
+        floor = 1
+    return LAYERS.index(file.split("/")[0]), floor
+
+
 def check_includes():
     """Includes point downwards only."""
     faults = []
     for file in tracked("*.cpp", "*.h", "*.def"):
-        layer = file.split("/")[0]
-        if layer not in LAYERS:
+        if file.split("/")[0] not in LAYERS:
             continue
-        for included in re.findall(r'^#include "(\w+)/', (ROOT / file).read_text(), re.M):
-            if included in LAYERS and LAYERS.index(included) > LAYERS.index(layer):
-                faults.append(f"{file} includes {included}/")
+        for included in re.findall(r'^#include "(\w+/.*)"', (ROOT / file).read_text(), re.M):
+            if included.split("/")[0] in LAYERS and height(included) > height(file):
+                faults.append(f"{file} includes {included}")
     return faults
 
 

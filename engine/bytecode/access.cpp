@@ -2,6 +2,7 @@
 
 #include "engine/bytecode/operations.h"
 #include "engine/objects/array.h"
+#include "engine/objects/private_elements.h"
 #include "engine/objects/proxy.h"
 #include "engine/objects/typed_array.h"
 

@@ -1,5 +1,6 @@
 #include "engine/bytecode/operations.h"
 #include "engine/objects/array.h"
+#include "engine/objects/private_elements.h"
 #include "engine/objects/proxy.h"
 
 namespace quor {
@@ -129,6 +130,50 @@ ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, G
     const Object fields = agent.heap[index].fields;
     if (fields) (void)TRY(Call(agent, fields, object, {}, gc));
     return {};
+}
+
+// --- super()
+
+Value plain_parent(const Agent& agent, Value constructor) {
+    const Value parent = ordinary_prototype(agent, Object(constructor));
+    if (!parent || parent.tag() != Tag::ECMAScriptFunction) return {};
+    const Code* code = agent.heap[code_of(agent.heap, parent)].code.get();
+    return code && code->news_plainly ? parent : Value();
+}
+
+ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
+    const Value parent = TRY(get_prototype_of(agent, Object(base[0]), gc));
+    base[0] = parent;
+    if (!is_constructor(agent, parent))
+        return agent.throw_type_error("'" + message_text(agent, parent) + "' is not a constructor.");
+    return construct_on_stack(agent, base, count, Object(base[1]), gc);
+}
+
+ThrowOr<> super_call_forward(Agent& agent, Gc gc) {
+    const Frame& frame = *agent.frame;
+    const Value parent = TRY(get_prototype_of(agent, Object(frame.registers[-1]), gc));
+    if (!is_constructor(agent, parent)) return agent.throw_type_error("Expected callable function");
+    return TRY(Construct(agent, Object(parent), {frame.arguments, frame.argument_count}, Object(frame.new_target), gc));
+}
+
+void throw_super_called_twice(Agent& agent) {
+    (void)agent.throw_error(ErrorType::ReferenceError, "[[ThisBindingStatus]] is INITIALIZED");
+}
+
+ThrowOr<> derived_result(Agent& agent, Value result, Value this_value) {
+    if (result.is_undefined() && this_value) return this_value;
+    const std::string text = result.is_undefined() ? "" : message_text(agent, result);
+    // The constructor has ended: the error is one of its caller's realm.
+    const Agent::Place place = agent.place();
+    --agent.frame;
+    if (result.is_undefined()) {
+        (void)agent.throw_error(ErrorType::ReferenceError, "Uninitialized this binding");
+    } else {
+        (void)agent.throw_type_error("derived class constructor returned invalid value " + text);
+    }
+    ++agent.frame;
+    agent.blame(place);
+    return Threw{};
 }
 
 }

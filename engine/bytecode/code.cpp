@@ -42,4 +42,14 @@ syntax::Span Code::position_of(std::uint32_t instruction) const {
     return after == positions.begin() ? syntax::Span{} : std::prev(after)->span;
 }
 
+bool constructs(const syntax::Function& node) {
+    switch (node.kind) {
+        case syntax::FunctionKind::Declaration:
+        case syntax::FunctionKind::Expression: return !node.async && !node.generator;
+        case syntax::FunctionKind::Constructor:
+        case syntax::FunctionKind::DerivedConstructor: return true;
+        default: return false;
+    }
+}
+
 }

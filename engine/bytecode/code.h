@@ -36,12 +36,7 @@ struct Instruction {
     void set_wide(std::uint32_t value) { b = static_cast<std::uint16_t>(value), c = value >> 16; }
 };
 
-/// What a site remembers, in the units behind its instruction. Cleared by the collector when the shape dies.
-struct Site {
-    std::uint32_t shape = 0;  // 0: nothing yet
-    std::uint32_t slot = 0;
-};
-static_assert(sizeof(Instruction) == 8 && sizeof(Site) == 8);
+static_assert(sizeof(Instruction) == 8);
 
 /// Where an error thrown between two instructions is caught. Inner ones come first.
 struct Handler {
@@ -118,6 +113,8 @@ struct SourceCodeHeapData {
     }
 };
 
+/// Whether `new` may call the function.
+bool constructs(const syntax::Function& function);
 /// Compiles a function's body. Throws the RangeError of too deep nesting.
 ThrowOr<void> compile(Agent& agent, Index<FunctionCode> function);
 /// The engine's string for a name of the source, interned.

@@ -4,7 +4,7 @@
 #include "engine/bytecode/operators.h"
 #include "engine/execution/promise.h"
 #include "engine/objects/array.h"
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
 #include "engine/objects/typed_array.h"
 
 namespace quor {

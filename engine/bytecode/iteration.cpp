@@ -8,6 +8,7 @@
 #include "engine/execution/promise.h"
 #include "engine/objects/array.h"
 #include "engine/objects/exotic.h"
+#include "engine/objects/proxy.h"
 
 namespace quor {
 

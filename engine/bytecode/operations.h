@@ -6,7 +6,7 @@
 #include "engine/bytecode/interpreter.h"
 #include "engine/execution/environment.h"
 #include "engine/execution/iteration.h"
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
 #include "engine/values/compare.h"
 
 namespace quor {
@@ -42,7 +42,8 @@ std::string function_text(const Agent& agent, Value function);
 ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
 ThrowOr<void> put_value_named(Agent& agent, Value base, PropertyKey key, Value value, Site* sites, Gc gc);
 ThrowOr<> get_value_method(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc);
-/// The sites of a property instruction: the last three shapes that it met, the latest first, with `size` units each.
+/// The polymorphic cache of a property instruction: the last three shapes that it met, the latest first, with `size`
+/// units each.
 template <int size>
 struct Ways {
     static constexpr int count = 3;
@@ -108,13 +109,8 @@ ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc)
 /// Calls with the elements of the Array in base[2] as the arguments.
 enum class Spread : std::uint8_t { Call, New, Super };
 ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc);
-/// The parent of a derived constructor, when it is a closure that the loop can enter; else word 0.
-Value plain_parent(const Agent& agent, Value constructor);
-ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc);
-ThrowOr<> super_call_forward(Agent& agent, Gc gc);
-void throw_super_called_twice(Agent& agent);
-/// What a derived constructor answers for a result that is no object.
-ThrowOr<> derived_result(Agent& agent, Value result, Value this_value);
+
+// --- arguments.cpp
 Value coerce_this(Agent& agent, Value this_value);
 Value create_arguments(Agent& agent);
 Value create_rest_array(Agent& agent, std::uint32_t first);
@@ -145,6 +141,13 @@ ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, G
 void give_name(Agent& agent, Value function, Value name);
 /// The parts of a function, made when it has none yet.
 ClassParts& parts_of(Agent& agent, Value function);
+/// The parent of a derived constructor, when it is a closure that the loop can enter; else word 0.
+Value plain_parent(const Agent& agent, Value constructor);
+ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc);
+ThrowOr<> super_call_forward(Agent& agent, Gc gc);
+void throw_super_called_twice(Agent& agent);
+/// What a derived constructor answers for a result that is no object.
+ThrowOr<> derived_result(Agent& agent, Value result, Value this_value);
 
 // --- names.cpp
 inline Slots environment_at(const Heap& heap, Slots environment, std::uint32_t hops) {

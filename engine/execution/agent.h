@@ -52,7 +52,7 @@ public:
     /// The first free value behind a builtin's arguments, see top_of_stack().
     Value* stack_top;
 
-    // --- Lookup caches, see engine/objects/lookup.h
+    // --- Lookup caches, see engine/objects/inline_cache.h
     struct CachedLookup {
         std::uint32_t shape = 0, epoch = 0;
         PropertyKey key;

@@ -3,7 +3,7 @@
 #include "engine/execution/builtin_table.h"
 #include "engine/execution/generator.h"
 #include "engine/objects/array.h"
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
 #include "engine/values/convert.h"
 
 namespace quor {

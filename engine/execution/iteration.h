@@ -4,7 +4,7 @@
 
 #include <concepts>
 
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

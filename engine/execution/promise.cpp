@@ -5,6 +5,7 @@
 #include "engine/execution/module.h"
 #include "engine/execution/waiting.h"
 #include "engine/objects/exotic.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

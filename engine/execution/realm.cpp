@@ -2,7 +2,8 @@
 
 #include "engine/execution/builtin_table.h"
 #include "engine/objects/array.h"
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/number.h"
 

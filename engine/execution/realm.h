@@ -31,7 +31,7 @@ struct RealmRecord {
     /// Of the objects `arguments`, by their number of arguments. 0: not made yet.
     std::array<Index<ObjectShape>, 8> arguments_shapes{};
     /// By tag: the shapes that stand for primitives, and for objects without properties of their own, when properties
-    /// are looked up. 0: not asked yet. See engine/objects/lookup.h.
+    /// are looked up. 0: not asked yet. See engine/objects/inline_cache.h.
     std::array<Index<ObjectShape>, 256> bare_shapes{};
     std::unordered_map<std::string, Word> loaded_modules;
 

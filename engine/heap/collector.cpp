@@ -8,6 +8,7 @@
 
 #include "engine/execution/host_hooks.h"
 #include "engine/heap/records.h"
+#include "engine/objects/inline_cache.h"
 
 namespace quor {
 

@@ -1,4 +1,6 @@
-#include "engine/objects/exotic.h"
+#include "engine/objects/descriptor.h"
+
+#include "engine/objects/operations.h"
 #include "engine/values/compare.h"
 
 namespace quor {

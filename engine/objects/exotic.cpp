@@ -1,6 +1,7 @@
 #include "engine/objects/exotic.h"
 
 #include "engine/heap/records.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

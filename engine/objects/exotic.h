@@ -78,44 +78,4 @@ bool define_stored(Agent& agent, Index<ObjectRecord> record, PropertyKey key, co
 /// OrdinaryDelete on the record itself.
 bool delete_stored(Agent& agent, Index<ObjectRecord> record, PropertyKey key);
 
-// --- Descriptors
-
-/// The complete descriptor of a property that was found.
-PropertyDescriptor descriptor_of(const Heap& heap, const PropertySlot& slot);
-/// 10.1.6.3 ValidateAndApplyPropertyDescriptor, without applying
-bool IsCompatiblePropertyDescriptor(const Heap& heap, bool extensible, const PropertyDescriptor& descriptor,
-                                    const std::optional<PropertyDescriptor>& current);
-/// `current` with the fields of `descriptor` over it; complete.
-PropertyDescriptor merge(const std::optional<PropertyDescriptor>& current, const PropertyDescriptor& descriptor);
-/// What a complete descriptor is stored as: its attributes, and the value or the AccessorHeapData.
-std::uint8_t attributes_of(const PropertyDescriptor& descriptor);
-Value stored_value(Agent& agent, const PropertyDescriptor& descriptor);
-
-// --- Proxies, see proxy.cpp, and module namespaces, see module_namespace.cpp
-
-/// Proxies let a prototype chain become a circle. Walks along it throw the stack's RangeError after so many.
-constexpr std::uint32_t most_proxies = 10'000;
-
-ThrowOr<> proxy_get_prototype_of(Agent& agent, Object proxy, Gc gc);
-ThrowOr<bool> proxy_set_prototype_of(Agent& agent, Object proxy, Value prototype, Gc gc);
-ThrowOr<bool> proxy_is_extensible(Agent& agent, Object proxy, Gc gc);
-ThrowOr<bool> proxy_prevent_extensions(Agent& agent, Object proxy, Gc gc);
-ThrowOr<std::optional<PropertyDescriptor>> proxy_get_own_property(Agent& agent, Object proxy, PropertyKey key, Gc gc);
-ThrowOr<bool> proxy_define_own_property(Agent& agent, Object proxy, PropertyKey key,
-                                        const PropertyDescriptor& descriptor, Gc gc);
-ThrowOr<bool> proxy_has_property(Agent& agent, Object proxy, PropertyKey key, Gc gc);
-ThrowOr<> proxy_get(Agent& agent, Object proxy, PropertyKey key, Value receiver, Gc gc);
-ThrowOr<bool> proxy_set(Agent& agent, Object proxy, PropertyKey key, Value value, Value receiver, Gc gc);
-ThrowOr<bool> proxy_delete(Agent& agent, Object proxy, PropertyKey key, Gc gc);
-ThrowOr<std::vector<PropertyKey>> proxy_own_property_keys(Agent& agent, Object proxy, Gc gc);
-
-/// [[Call]] and [[Construct]] of a proxy whose target has them.
-ThrowOr<> proxy_call(Agent& agent, Object proxy, Value this_value, Arguments arguments, Gc gc);
-ThrowOr<Object> proxy_construct(Agent& agent, Object proxy, Arguments arguments, Object new_target, Gc gc);
-
-/// The value of an export; ReferenceError when it isn't initialised. Word 0 in the optional: no such key.
-ThrowOr<std::optional<PropertyDescriptor>> namespace_get_own_property(Agent& agent, Object name_space, PropertyKey key);
-bool namespace_has_property(const Agent& agent, Object name_space, PropertyKey key);
-std::vector<PropertyKey> namespace_keys(const Agent& agent, Object name_space);
-
 }

@@ -72,5 +72,7 @@ struct ECMAScriptFunctionHeapData {
 
 /// A new builtin function of the running realm that is no constructor.
 Object create_builtin_function(Agent& agent, NativeFunction code, std::uint8_t length, Value name, Value data = {});
+/// A closure.
+Object create_closure(Agent& agent, Index<FunctionCode> code, Slots environment);
 
 }

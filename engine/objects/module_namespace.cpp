@@ -1,8 +1,10 @@
 // Module namespace objects (10.4.6): their properties are the variables of modules.
 
+#include "engine/objects/module_namespace.h"
+
 #include "engine/execution/environment.h"
 #include "engine/execution/module.h"
-#include "engine/objects/exotic.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

@@ -2,9 +2,12 @@
 
 #include "engine/objects/object.h"
 
+#include "engine/bytecode/calls.h"
 #include "engine/objects/buffer.h"
 #include "engine/objects/exotic.h"
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
+#include "engine/objects/module_namespace.h"
+#include "engine/objects/proxy.h"
 #include "engine/values/compare.h"
 
 namespace quor {

@@ -1,8 +1,10 @@
 // 7.3 Operations on Objects, but for calls.
 
+#include "engine/objects/operations.h"
+
 #include "engine/bytecode/code.h"
 #include "engine/objects/array.h"
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/objects/proxy.h"
 #include "engine/objects/typed_array.h"

@@ -1,5 +1,8 @@
 // Private elements stand among an object's properties, under keys that nothing lists.
 
+#include "engine/objects/private_elements.h"
+
+#include "engine/bytecode/calls.h"
 #include "engine/objects/exotic.h"
 
 namespace quor {

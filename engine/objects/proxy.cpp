@@ -6,6 +6,7 @@
 
 #include "engine/objects/array.h"
 #include "engine/objects/exotic.h"
+#include "engine/objects/operations.h"
 #include "engine/values/compare.h"
 
 namespace quor {

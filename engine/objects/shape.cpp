@@ -3,7 +3,7 @@
 // The transitions of all shapes stand in one table of the heap. Its hashes are made of what leads from the root shape
 // to the child, never of record numbers, so they stay right when records move.
 
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
 #include "engine/values/hash.h"
 #include "engine/values/string.h"
 

@@ -1,5 +1,6 @@
 #include "engine/values/compare.h"
 
+#include "engine/bytecode/calls.h"
 #include "engine/objects/object.h"
 #include "engine/values/bigint.h"
 #include "engine/values/hash.h"

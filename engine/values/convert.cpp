@@ -1,6 +1,7 @@
 #include "engine/values/convert.h"
 
 #include "engine/objects/exotic.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/bigint.h"
 #include "support/number_text.h"

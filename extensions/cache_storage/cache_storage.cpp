@@ -1,7 +1,7 @@
 // The Cache API: named caches of requests and their responses, in a file that all programs of the user share.
 
 #include "engine/objects/array.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "extensions/cache_storage/records.h"
 #include "extensions/profile.h"
 #include "io/sqlite.h"

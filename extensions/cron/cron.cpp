@@ -2,6 +2,7 @@
 
 #include <deque>
 
+#include "engine/bytecode/calls.h"
 #include "extensions/cron/schedule.h"
 #include "extensions/profile.h"
 #include "runtime/host_data.h"

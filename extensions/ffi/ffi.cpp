@@ -7,6 +7,7 @@
 #include <new>
 #include <thread>
 
+#include "engine/objects/operations.h"
 #include "extensions/ffi/signature.h"
 #include "extensions/profile.h"
 #include "runtime/bytes.h"

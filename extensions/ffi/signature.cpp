@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "engine/objects/operations.h"
 #include "engine/objects/typed_array.h"
 #include "runtime/bytes.h"
 

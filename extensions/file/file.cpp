@@ -4,7 +4,7 @@
 #include <chrono>
 #include <cmath>
 
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "extensions/profile.h"
 #include "runtime/bytes.h"
 #include "runtime/host_data.h"

@@ -1,5 +1,6 @@
 // The frames of WebSockets (RFC 6455, 5.2).
 
+#include "engine/objects/operations.h"
 #include "extensions/profile.h"
 #include "runtime/bytes.h"
 #include "support/random.h"

@@ -13,7 +13,7 @@
 
 #include "extensions/net/streams.h"
 
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "extensions/net/net_storage.h"
 #include "extensions/profile.h"
 #include "runtime/async_op.h"

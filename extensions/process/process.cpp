@@ -6,6 +6,7 @@
 #include <filesystem>
 #include <map>
 
+#include "engine/bytecode/calls.h"
 #include "engine/objects/array.h"
 #include "extensions/profile.h"
 #include "io/raw_terminal.h"

@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/values/bigint.h"
 #include "runtime/bytes.h"
 #include "support/json.h"

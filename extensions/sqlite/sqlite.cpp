@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "engine/objects/array.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "extensions/profile.h"
 #include "extensions/sqlite/rows.h"

@@ -2,7 +2,7 @@
 
 #include <chrono>
 
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "extensions/profile.h"
 #include "runtime/bytes.h"
 #include "runtime/host_data.h"

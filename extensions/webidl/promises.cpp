@@ -1,5 +1,6 @@
 #include "extensions/webidl/promises.h"
 
+#include "engine/bytecode/calls.h"
 #include "engine/execution/promise.h"
 
 namespace quillmere::promises {

@@ -1,7 +1,7 @@
 // What embedded sources stand on: builtins that no script has changed, each other, and promises.
 
 #include "engine/execution/builtin_table.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "extensions/profile.h"
 #include "extensions/webidl/promises.h"
 #include "runtime/host_data.h"

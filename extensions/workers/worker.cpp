@@ -6,6 +6,7 @@
 
 #include "engine/execution/waiting.h"
 #include "engine/objects/array.h"
+#include "engine/objects/operations.h"
 #include "io/files.h"
 #include "io/report.h"
 

@@ -1,7 +1,7 @@
 #include "engine/builtins/array/array.h"
 
 #include "engine/execution/builtin_table.h"
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
 
 namespace quor {
 

@@ -5,7 +5,7 @@
 
 #include "engine/objects/array.h"
 #include "engine/objects/collection.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/values/convert.h"
 
 namespace quor {

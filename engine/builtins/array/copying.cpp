@@ -1,7 +1,7 @@
 // Array.prototype.concat, slice, toReversed, toSpliced and with.
 
 #include "engine/builtins/array/array.h"
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
 
 namespace quor {
 

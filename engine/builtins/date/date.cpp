@@ -3,7 +3,7 @@
 #include "support/date.h"
 
 #include "engine/execution/builtin_table.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/convert.h"
 

@@ -1,7 +1,7 @@
 // 20.3 Boolean Objects
 
 #include "engine/execution/builtin_table.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/convert.h"
 

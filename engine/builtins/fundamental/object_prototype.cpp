@@ -1,7 +1,7 @@
 // 20.1.3 Properties of the Object Prototype Object
 
 #include "engine/execution/builtin_table.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/objects/proxy.h"
 #include "engine/values/convert.h"

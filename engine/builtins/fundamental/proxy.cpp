@@ -3,6 +3,7 @@
 #include "engine/objects/proxy.h"
 
 #include "engine/execution/builtin_table.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

@@ -2,7 +2,7 @@
 
 #include "engine/execution/builtin_table.h"
 #include "engine/objects/array.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/values/convert.h"
 
 namespace quor {

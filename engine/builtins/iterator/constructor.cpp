@@ -1,7 +1,7 @@
 // 27.1.3 The Iterator Constructor
 
 #include "engine/execution/builtin_table.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

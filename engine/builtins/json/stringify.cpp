@@ -4,7 +4,7 @@
 
 #include "engine/builtins/json/json.h"
 #include "engine/objects/array.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/convert.h"
 #include "support/json.h"

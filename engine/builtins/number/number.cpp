@@ -1,7 +1,7 @@
 // 21.1 Number Objects
 
 #include "engine/execution/builtin_table.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/bigint.h"
 #include "engine/values/convert.h"

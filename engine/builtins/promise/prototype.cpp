@@ -2,6 +2,7 @@
 
 #include "engine/execution/builtin_table.h"
 #include "engine/execution/promise.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

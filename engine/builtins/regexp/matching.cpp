@@ -3,6 +3,7 @@
 #include "engine/builtins/regexp/regexp.h"
 #include "engine/execution/builtin_table.h"
 #include "engine/objects/array.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

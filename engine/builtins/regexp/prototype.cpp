@@ -2,6 +2,7 @@
 
 #include "engine/builtins/regexp/regexp.h"
 #include "engine/execution/builtin_table.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

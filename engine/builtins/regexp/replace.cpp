@@ -1,6 +1,7 @@
 // Replacing with regular expressions, and the templates of replacements
 
 #include "engine/builtins/regexp/regexp.h"
+#include "engine/objects/operations.h"
 
 namespace quor {
 

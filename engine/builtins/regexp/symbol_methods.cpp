@@ -3,6 +3,7 @@
 
 #include "engine/builtins/regexp/regexp.h"
 #include "engine/objects/array.h"
+#include "engine/objects/operations.h"
 #include "engine/values/compare.h"
 
 namespace quor {

@@ -1,7 +1,7 @@
 // 22.1.1 The String Constructor
 
 #include "engine/execution/builtin_table.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
 #include "engine/values/convert.h"
 #include "support/number_text.h"

@@ -4,7 +4,7 @@
 #include "engine/builtins/regexp/regexp.h"
 #include "engine/builtins/string/methods.h"
 #include "engine/objects/array.h"
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 
 namespace quor::string_builtins {
 

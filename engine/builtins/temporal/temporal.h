@@ -2,7 +2,7 @@
 
 // What the Temporal builtins share: the conversions of arguments and options around support/temporal.h.
 
-#include "engine/objects/object.h"
+#include "engine/objects/operations.h"
 #include "engine/objects/temporal.h"
 #include "engine/values/convert.h"
 #include "support/temporal.h"

@@ -9,6 +9,7 @@
 #include "engine/execution/script.h"
 #include "engine/objects/array.h"
 #include "engine/objects/collection.h"
+#include "engine/objects/operations.h"
 #include "engine/values/bigint.h"
 #include "engine/values/string.h"
 #include "tests/engine/plain_host.h"

@@ -5,7 +5,8 @@
 #include <random>
 
 #include "engine/objects/array.h"
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
+#include "engine/objects/operations.h"
 #include "engine/values/string.h"
 #include "tests/engine/plain_host.h"
 #include "tests/engine/print_value.h"

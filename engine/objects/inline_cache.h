@@ -1,6 +1,6 @@
 #pragma once
 
-// What the interpreter remembers about properties.
+// Inline caches: what the interpreter remembers about properties, in the *sites* behind its instructions.
 //
 // The shape that stands for a value (site_shape) says all about its properties but their values: the kind of object,
 // its keys in order, their slots and attributes, its prototype. So an answer found once holds for every value of that
@@ -17,7 +17,8 @@
 // 3. Nothing is remembered of integer keys, and of names that some kind on the way answers from its record (`length` of
 //    Arrays, `message` of Errors ...), nor of proxies and module namespaces.
 //
-// Two levels: the sites behind an instruction, then one table for all (agent.lookup_cache). Sites:
+// Two levels: the sites behind an instruction, then one table for all (agent.lookup_cache). Sites are polymorphic: they
+// keep several answers, the latest first (see Ways in bytecode/operations.h). One answer:
 //
 //     GetNamed      {shape, slot}                          an own data property
 //     PutNamed,     {shape, slot} {0, 0}                   overwrites an own writable property; never of a prototype
@@ -37,11 +38,17 @@
 //     if (const Value method = remembered_method(agent, *frame.realm, base, site)) ...
 //     else TRY(get_method(agent, base, key, site, gc));
 
-#include "engine/bytecode/code.h"
 #include "engine/execution/realm.h"
 #include "engine/objects/exotic.h"
 
 namespace quor {
+
+/// One unit of an inline cache, behind its instruction. Cleared by the collector when the shape dies.
+struct Site {
+    std::uint32_t shape = 0;  // 0: nothing yet
+    std::uint32_t slot = 0;
+};
+static_assert(sizeof(Site) == 8);
 
 /// The number of the shape that stands for a value, primitives included; 0: nothing may be remembered of it (yet).
 inline std::uint32_t site_shape(const Heap& heap, const RealmRecord& realm, Value base) {

@@ -1,6 +1,7 @@
-#include "engine/objects/lookup.h"
+#include "engine/objects/inline_cache.h"
 
 #include "engine/objects/exotic.h"
+#include "engine/objects/operations.h"
 #include "engine/values/convert.h"
 
 namespace quor {

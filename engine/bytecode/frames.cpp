@@ -1,0 +1,140 @@
+#include "engine/bytecode/interpreter.h"
+#include "engine/bytecode/trace.h"
+
+namespace quor {
+
+using syntax::FunctionKind;
+
+namespace {
+
+const Code* compile_now(Agent& agent, Index<FunctionCode> function) {
+    if (compile(agent, function).threw()) return nullptr;
+    const FunctionCode& record = agent.heap[function];
+    Code& code = *record.code;
+    const syntax::Function& node = *record.node;
+    const bool class_constructor =
+        node.kind == FunctionKind::Constructor || node.kind == FunctionKind::DerivedConstructor;
+    code.calls_plainly = !class_constructor && !code.keeps_arguments;
+    code.derived = node.kind == FunctionKind::DerivedConstructor;
+    code.constructs = constructs(node);
+    code.news_plainly = code.constructs && !code.keeps_arguments;
+    return &code;
+}
+
+/// The function's code, compiled now if need be. Null: threw.
+const Code* ready_code(Agent& agent, Index<FunctionCode> function) {
+    const Code* code = agent.heap[function].code.get();
+    return code ? code : compile_now(agent, function);
+}
+
+/// Puts a frame for `code` over the function at `base`, its `this` and `count` arguments. Null: threw.
+[[gnu::always_inline]] inline Frame* push_frame(Agent& agent, const Code* code, Slots environment, Value* base,
+                                                std::uint32_t count, std::uint32_t entry) {
+    Frame* frame = agent.frame + 1;
+    Value* registers = base + 1;
+    if (frame > agent.last_frame || registers + code->registers > agent.stack_limit) [[unlikely]] {
+        if (!extend_stacks(agent, frame, registers + code->registers)) return nullptr;
+    }
+    while (count < code->parameters) registers[++count] = undefined;
+    frame->ip = code->instructions.data();
+    frame->registers = registers;
+    frame->code = code;
+    frame->environment = environment;
+    frame->entry = entry;
+    agent.frame = frame;
+    return frame;
+}
+
+}
+
+Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32_t entry, Value new_target) {
+    const ECMAScriptFunctionHeapData& function = agent.heap[Index<ECMAScriptFunctionHeapData>(*base)];
+    const Code* code = ready_code(agent, function.code);
+    if (!code) return nullptr;
+    const std::uint32_t given = count;
+    Value* arguments = base + 2;
+    if (code->keeps_arguments && count > code->parameters) {
+        // The frame starts above the arguments, with the function, `this` and the parameters copied up.
+        Value* above = arguments + count;
+        if (above + 2 + code->parameters > agent.stack_limit &&
+            !extend_stacks(agent, agent.frame + 1, above + 2 + code->parameters)) {
+            return nullptr;
+        }
+        std::copy_n(base, 2 + code->parameters, above);
+        base = above;
+        count = code->parameters;
+    }
+    Frame* frame = push_frame(agent, code, function.environment, base, count, entry);
+    if (!frame) return nullptr;
+    frame->new_target = new_target;
+    frame->arguments = arguments;
+    frame->argument_count = given;
+    const FunctionKind kind = agent.heap[function.code].node->kind;
+    if (!(entry & Frame::New) && (kind == FunctionKind::Constructor || kind == FunctionKind::DerivedConstructor)) {
+        ++frame->ip;  // the error is the callee's
+        (void)agent.throw_type_error("class constructors must be invoked with 'new'");
+        --agent.frame;
+        return nullptr;
+    }
+    return frame;
+}
+
+ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
+    TRY(agent.check_stack());
+    const ECMAScriptFunctionHeapData& function = agent.heap[Index<ECMAScriptFunctionHeapData>(*base)];
+    const Code* code = agent.heap[function.code].code.get();
+    const Frame* frame = code && code->calls_plainly
+                             ? push_frame(agent, code, function.environment, base, count, Frame::FromNative)
+                             : push_function(agent, base, count, Frame::FromNative, {});
+    return frame ? run(agent, undefined, gc) : Threw{};
+}
+
+Frame* unwind(Agent& agent) {
+    const bool may_catch = !agent.heap.is_stopped();
+    for (;;) {
+        Frame* frame = agent.frame;
+        const Code& code = *frame->code;
+        const auto running = static_cast<std::uint32_t>(frame->ip - code.instructions.data()) - 1;
+        for (const Handler& handler : code.handlers) {
+            if (!may_catch || running < handler.start || running >= handler.end) continue;
+            frame->ip = code.instructions.data() + handler.target;
+            if (agent.trace) trace_catch(agent, handler.target);
+            return frame;
+        }
+        --agent.frame;
+        if (agent.trace) trace_line("Exiting function with error\n\n");
+        if (frame->entry & Frame::FromNative) return nullptr;
+    }
+}
+
+ThrowOr<> run(Agent& agent, Value result, Gc gc) {
+    const bool outer = std::exchange(agent.heap.may_refuse, true);
+    for (bool threw = false;;) {
+        try {
+            const ThrowOr<> answer =
+                agent.trace ? run_traced(agent, result, threw, gc) : run_plainly(agent, result, threw, gc);
+            agent.heap.may_refuse = outer;
+            return answer;
+        } catch (const std::bad_alloc&) {  // from the heap or a library, wherever memory was asked for
+            (void)agent.throw_out_of_memory();
+            threw = true;
+        }
+    }
+}
+
+ThrowOr<> run_program(Agent& agent, Index<FunctionCode> program, Slots environment, Value this_value, Gc gc) {
+    TRY(agent.check_stack());
+    const Scoped kept_this(agent, this_value);
+    const Scoped kept(agent, program);
+    const Code* code = ready_code(agent, program);
+    if (!code) return Threw{};
+    Value* base = push_call(agent, Value(kept->word()), *kept_this, {});
+    if (!base) return Threw{};
+    const ClaimStack claimed(agent, base + 2);
+    Frame* frame = push_frame(agent, code, environment, base, 0, Frame::FromNative);
+    if (!frame) return Threw{};
+    frame->argument_count = 0;
+    return run(agent, undefined, gc);
+}
+
+}
