@@ -5,8 +5,6 @@
 
 #include <cstring>
 
-#include "io/descriptor.h"
-
 namespace quillmere {
 
 namespace {
@@ -86,9 +84,10 @@ Io<> Datagram::set_membership(const Address& group, unsigned interface, bool mem
 // --- Making one
 
 Io<std::shared_ptr<Datagram>> bind_datagram(IoChannel& channel, const Address& address) {
-    Descriptor made(::socket(address.family(), SOCK_DGRAM | SOCK_CLOEXEC, 0));
-    if (!made || ::bind(made.number(), address.data(), address.size())) return std::unexpected(system_error());
-    return std::make_shared<Datagram>(channel, made.release());
+    Io<Descriptor> made = open_socket(channel, address.family(), SOCK_DGRAM);
+    if (!made) return std::unexpected(made.error());
+    if (::bind(made->number(), address.data(), address.size())) return std::unexpected(system_error());
+    return std::make_shared<Datagram>(channel, made->release());
 }
 
 Io<unsigned> find_interface(const Address& address) {

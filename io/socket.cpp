@@ -5,6 +5,7 @@
 
 #include <fcntl.h>
 #include <sys/epoll.h>
+#include <sys/socket.h>
 #include <unistd.h>
 
 #include <asio/io_context.hpp>
@@ -28,9 +29,10 @@ public:
     static inline asio::execution_context::id id;
 
     explicit SocketService(asio::execution_context& context)
-        : service(context),
-          context_(static_cast<asio::io_context&>(context)),
-          poll_(context_, epoll_create1(EPOLL_CLOEXEC)) {
+        : service(context), context_(static_cast<asio::io_context&>(context)), poll_(context_) {
+        const int made = epoll_create1(EPOLL_CLOEXEC);
+        if (made < 0) throw std::system_error(errno, std::system_category());
+        poll_.assign(made);
         listen();
     }
 
@@ -79,6 +81,15 @@ private:
     std::unordered_set<Waits*> all_;
 };
 
+}
+
+Io<Descriptor> open_socket(IoChannel& channel, int family, int type) {
+    try {
+        asio::use_service<SocketService>(channel.context());  // the first time it needs a descriptor, too
+    } catch (const std::system_error& error) { return std::unexpected(system_error(error.code().value())); }
+    Descriptor made(::socket(family, type | SOCK_CLOEXEC, 0));
+    if (!made) return std::unexpected(system_error());
+    return made;
 }
 
 struct Socket::State : Waits {

@@ -3,10 +3,15 @@
 #include <memory>
 
 #include "io/async.h"
+#include "io/descriptor.h"
+#include "io/io_error.h"
 
 namespace quillmere {
 
 enum class Direction : std::uint8_t { Read, Write };
+
+/// A new socket of the system, for a Socket of this channel.
+Io<Descriptor> open_socket(IoChannel& channel, int family, int type);
 
 /// A descriptor that never blocks, and closes itself. Whoever uses it tries the system call first, and waits only when
 /// it would have blocked; then he tries again.

@@ -8,8 +8,6 @@
 #include <algorithm>
 #include <climits>
 
-#include "io/descriptor.h"
-
 namespace quillmere {
 
 namespace {
@@ -19,8 +17,6 @@ bool set_option(int descriptor, int level, int option, bool on) {
     return setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
-int make_socket(const Address& address) { return ::socket(address.family(), SOCK_STREAM | SOCK_CLOEXEC, 0); }
-
 int tls_size(std::size_t size) { return static_cast<int>(std::min<std::size_t>(size, INT_MAX)); }
 
 const auto canceled = [] { return std::unexpected(system_error(ECANCELED)); };
@@ -28,9 +24,9 @@ const auto not_connected = [] { return std::unexpected(system_error(ENOTCONN)); 
 
 }
 
-Stream::Stream(IoChannel& channel, int descriptor)
+Stream::Stream(IoChannel& channel, int descriptor, const Address& peer)
     : local(Address::local_of(descriptor)),
-      remote(Address::remote_of(descriptor)),
+      remote(peer),
       channel_(channel),
       socket_(std::in_place, channel, descriptor) {}
 
@@ -55,8 +51,9 @@ Async<Io<>> Stream::connect(std::vector<Address> addresses) {
 }
 
 Async<Io<>> Stream::connect_to(Address address) {
-    const int made = make_socket(address);
-    if (made < 0) co_return std::unexpected(system_error());
+    Io<Descriptor> opened = open_socket(channel_, address.family(), SOCK_STREAM);
+    if (!opened) co_return std::unexpected(opened.error());
+    const int made = opened->release();
     socket_.emplace(channel_, made);
     while (::connect(made, address.data(), address.size())) {
         if (errno != EINPROGRESS && errno != EALREADY) co_return std::unexpected(system_error());
@@ -240,9 +237,12 @@ Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
     const auto self = shared_from_this();
     const Gate::Turn turn = co_await accepting_.enter();
     for (bool waited = false;;) {
-        const int accepted = ::accept4(socket_.descriptor(), nullptr, nullptr, SOCK_CLOEXEC);
+        sockaddr_in6 peer;  // may have gone before it could be asked for
+        socklen_t size = sizeof peer;
+        auto* const place = reinterpret_cast<sockaddr*>(&peer);
+        const int accepted = ::accept4(socket_.descriptor(), place, &size, SOCK_CLOEXEC);
         if (accepted >= 0) {
-            const auto stream = std::make_shared<Stream>(channel_, accepted);
+            const auto stream = std::make_shared<Stream>(channel_, accepted, Address::from(*place, size));
             // Behind all that the connections before it have to say, the last of a thousand would wait for seconds.
             if (!waited) co_await suspend([&](Resume resume) { channel_.post_soon(std::move(resume)); });
             co_return stream;
@@ -263,14 +263,14 @@ void Listener::close() {
 }
 
 Io<std::shared_ptr<Listener>> listen(IoChannel& channel, const Address& address, bool share_port) {
-    Descriptor made(make_socket(address));
-    if (!made) return std::unexpected(system_error());
+    Io<Descriptor> made = open_socket(channel, address.family(), SOCK_STREAM);
+    if (!made) return std::unexpected(made.error());
     // Else no server could start again within a minute.
-    set_option(made.number(), SOL_SOCKET, SO_REUSEADDR, true);
-    if (share_port) set_option(made.number(), SOL_SOCKET, SO_REUSEPORT, true);
-    if (::bind(made.number(), address.data(), address.size()) || ::listen(made.number(), 1024))
+    set_option(made->number(), SOL_SOCKET, SO_REUSEADDR, true);
+    if (share_port) set_option(made->number(), SOL_SOCKET, SO_REUSEPORT, true);
+    if (::bind(made->number(), address.data(), address.size()) || ::listen(made->number(), 1024))
         return std::unexpected(system_error());
-    return std::make_shared<Listener>(channel, made.release());
+    return std::make_shared<Listener>(channel, made->release());
 }
 
 }

@@ -15,7 +15,7 @@ namespace quillmere {
 class Stream : public std::enable_shared_from_this<Stream> {
 public:
     explicit Stream(IoChannel& channel) : channel_(channel) {}
-    Stream(IoChannel& channel, int descriptor);
+    Stream(IoChannel& channel, int descriptor, const Address& peer);
 
     /// To the first of the host's addresses that answers; the error is that of the last.
     Async<Io<>> connect(std::string host, std::uint16_t port);

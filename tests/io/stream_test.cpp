@@ -1,5 +1,7 @@
 #include "io/stream.h"
 
+#include <sys/resource.h>
+
 #include "tests/io/waiting_test.h"
 
 using namespace quillmere;
@@ -144,6 +146,22 @@ TEST_F(StreamTest, ListensOncePerAddressUnlessItIsShared) {
     run_all();
     EXPECT_EQ(first.error().code, ECANCELED);
     EXPECT_EQ(second.error().code, ECANCELED);
+}
+
+TEST(Listener, TellsThatDescriptorsHaveRunOut) {
+    const auto channel = std::make_shared<IoChannel>();
+    rlimit usual;
+    getrlimit(RLIMIT_NOFILE, &usual);
+    const rlimit few{64, usual.rlim_max};
+    setrlimit(RLIMIT_NOFILE, &few);
+    std::vector<Descriptor> held;
+    for (int made; (made = dup(0)) >= 0;) held.emplace_back(made);
+    for (bool listens = false; !listens; held.pop_back()) {  // the first socket of a channel needs more than its own
+        const auto listener = listen(*channel, *Address::parse("127.0.0.1", 0), false);
+        EXPECT_EQ(listener ? 0 : listener.error().code, listener ? 0 : EMFILE);
+        listens = listener.has_value();
+    }
+    setrlimit(RLIMIT_NOFILE, &usual);
 }
 
 TEST_F(StreamTest, TellsThatThePeerHasReset) {
