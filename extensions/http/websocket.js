@@ -110,11 +110,13 @@ const open = (socket, state, transport) => {
     state.transport = transport;
     state.readyState = OPEN;
     if (!(state.idle > 0)) return;
-    state.lastActivity = Date.now();
+    let asked = state.lastActivity = Date.now();
     state.idleTimer = setInterval(() => {
         if (state.readyState !== OPEN) return clearInterval(state.idleTimer);
-        const isIdle = Date.now() - state.lastActivity >= state.idle * 1000;
-        isIdle ? finish(socket, state, 1001, "Idle timeout", false) : sendFrame(socket, state, opcodes.ping);
+        const now = Date.now(), isIdle = state.lastActivity < asked && now - state.lastActivity >= state.idle * 1000;
+        if (isIdle) return finish(socket, state, 1001, "Idle timeout", false);
+        asked = now;
+        sendFrame(socket, state, opcodes.ping);
     }, Math.max(1000, Math.floor(state.idle * 500)));
 };
 

@@ -9,7 +9,10 @@ serve({
     onListen: listens,
     handler(request) {
         if (new URL(request.url).pathname === "/plain") return new Response("no socket");
-        const { socket, response } = upgradeWebSocket(request, { protocol: request.headers.has("sec-websocket-protocol") ? "chat" : "" });
+        const { socket, response } = upgradeWebSocket(request, {
+            protocol: request.headers.has("sec-websocket-protocol") ? "chat" : "",
+            idleTimeout: request.url.endsWith("/quiet") ? 1 : 0,
+        });
         socket.binaryType = "arraybuffer";
         socket.onmessage = ({ data }) => data === "leave" ? socket.close(3001, "left") : socket.send(data);
         socket.onclose = ({ code, reason, wasClean }) => served.push(`${code} ${reason} ${wasClean}`);
@@ -17,6 +20,13 @@ serve({
     },
 });
 const { port } = await listening, address = `ws://127.0.0.1:${port}`;
+
+/// Who answers a server's pings may say nothing for as long as he likes.
+const quiet = new WebSocket(`${address}/quiet`);
+const answered = new Promise(resolve => {
+    quiet.onmessage = quiet.onclose = ({ type }) => resolve(type);
+    setTimeout(() => quiet.send("still there"), 1100);
+});
 
 /// Sends all, and tells what happens until the socket is closed.
 const talk = (url, sent, protocols) => new Promise(resolve => {
@@ -81,4 +91,6 @@ const closing = (code, reason) => `88${(reason.length + 2).toString(16).padStart
 assertEqual(await speak(`0181${mask}61`, `8981${mask}70`, `0081${mask}62`, `8081${mask}63`, close), "8a0170" + "8103616263" + "880203e8");
 assertEqual(await speak("8101" + "61"), closing(1002, masked));
 assertEqual(await speak(`82ff${"00".repeat(3)}01${"00".repeat(4)}${mask}`), closing(1009, tooLong));
+assertEqual(await answered, "message");
+quiet.close();
 __quillmere__.tcp_listener_close("0");  // so serve() ends
