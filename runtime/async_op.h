@@ -24,7 +24,7 @@ namespace quillmere {
 template <class Work, class Threads = ThreadPool>
 Value run_blocking(Agent& agent, Work work, Threads& threads = ThreadPool::shared()) {
     HostData& host = host_data(agent);
-    const OpId op = host.begin_op();
+    const OpId op = host.ops.begin();
     // When the runtime ends first, its channel takes the outcome and nobody looks at it.
     threads.run([channel = host.loop.channel, &host, op, work = std::move(work)]() mutable {
         using Result = std::invoke_result_t<Work&>;
@@ -33,9 +33,9 @@ Value run_blocking(Agent& agent, Work work, Threads& threads = ThreadPool::share
                 return work();
             } catch (const std::bad_alloc&) { return std::unexpected(system_error(ENOMEM).text); }
         }();
-        channel->post([&host, op, outcome = std::move(outcome)]() mutable { host.end_op(op, std::move(outcome)); });
+        channel->post([&host, op, outcome = std::move(outcome)]() mutable { host.ops.end(op, std::move(outcome)); });
     });
-    return host.promise_of(op);
+    return host.ops.promise_of(op);
 }
 
 template <class T>
@@ -66,18 +66,18 @@ template <class Result>
 Async<> end_op_after(HostData& host, OpId op, Async<Result> work) {
     const bool waits = !work.await_ready();
     Result result = co_await std::move(work);
-    if (waits) co_return host.end_op(op, to_outcome(std::move(result)));
+    if (waits) co_return host.ops.end(op, to_outcome(std::move(result)));
     host.loop.channel->post(
-        [&host, op, result = std::move(result)]() mutable { host.end_op(op, to_outcome(std::move(result))); });
+        [&host, op, result = std::move(result)]() mutable { host.ops.end(op, to_outcome(std::move(result))); });
 }
 
 /// An op that answers an Async answers a promise. A failure rejects it with its text.
 template <class Result>
 ThrowOr<> to_value(Agent& agent, Async<Result> work) {
     HostData& host = host_data(agent);
-    const OpId op = host.begin_op();
+    const OpId op = host.ops.begin();
     end_op_after(host, op, std::move(work)).detach();
-    return host.promise_of(op);
+    return host.ops.promise_of(op);
 }
 
 }

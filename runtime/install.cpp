@@ -118,8 +118,8 @@ ThrowOr<quor::ModuleIndex> run_script(Agent& agent, const Extension& extension, 
     const bool has_specifier = find_builtin_module({&extension, 1}, script.name) != nullptr;
     const std::string name =
         "<ext:" + std::string(extension.name) + ":" + std::to_string(&script - extension.scripts) + ">";
-    const quor::Scoped module(
-        agent, has_specifier ? host_data(agent).embedded_module(script) : create_embedded_module(agent, script, name));
+    const quor::Scoped module(agent, has_specifier ? host_data(agent).modules.embedded(agent, script)
+                                                   : create_embedded_module(agent, script, name));
     TRY(quor::load_link_and_evaluate_module(agent, *module, gc));
     return *module;
 }
@@ -203,7 +203,7 @@ ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
             if (!module.threw() && !set_from_exports(agent, globals, module.take(), gc).threw()) continue;
             // It was too deep in the stack, say: the next time it may work.
             define_lazy_globals(agent, *script);
-            host_data(agent).forget_failed_modules();
+            host_data(agent).modules.forget_failed(agent);
             return quor::Threw{};
         }
     }

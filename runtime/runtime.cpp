@@ -15,8 +15,8 @@ namespace quillmere {
 Runtime::Runtime(RuntimeOptions options) : host(options.extensions, std::move(options.profile)), agent(host) {
     host.agent = &agent;
     if (options.channel) host.loop.channel = std::move(options.channel);
-    host.import_map = std::move(options.import_map);
-    if (options.jsx_import_source) host.jsx_import_source = *std::move(options.jsx_import_source);
+    host.modules.import_map = std::move(options.import_map);
+    if (options.jsx_import_source) host.modules.jsx_import_source = *std::move(options.jsx_import_source);
     if (options.print_internals) quor::set_trace(agent, true);
     host.realm = quor::create_realm(agent);
 }
@@ -54,12 +54,12 @@ std::expected<void, CoreError> Runtime::run_file(const std::string& path) {
     std::error_code error;
     const std::filesystem::path canonical = std::filesystem::canonical(path, error);
     const std::string name = error ? path : canonical.string();
-    const auto parsed = parse_user_source(agent, name, std::move(*text), host.jsx_import_source);
+    const auto parsed = parse_user_source(agent, name, std::move(*text), host.modules.jsx_import_source);
     if (!parsed->diagnostics.empty())
         return std::unexpected(describe_diagnostics(*parsed, path, ErrorKind::SyntaxError));
     return enter([&](Gc gc) -> std::expected<void, CoreError> {
         const quor::ModuleIndex module = quor::create_module(agent, parsed, name, host.realm);
-        host.register_module(name, module);
+        host.modules.add(agent, name, module);
         const ThrowOr<> result = quor::load_link_and_evaluate_module(agent, module, gc);
         if (result.threw()) return std::unexpected(take_thrown(agent, ErrorKind::RuntimeError, gc));
         if (result.take().is_object()) entry_promises_.emplace_back(agent, quor::Object(result.take()));
@@ -85,7 +85,7 @@ std::expected<void, CoreError> Runtime::run_jobs() {
             if (promise.state == quor::PromiseHeapData::Rejected)
                 return std::unexpected(describe_rejection(agent, promise.result, ErrorKind::RuntimeError, gc));
         }
-        const Value promise = host.take_unhandled_rejection();
+        const Value promise = host.rejections.take_unhandled(agent);
         if (!promise) return {};
         const Value reason = agent.heap[quor::Index<quor::PromiseHeapData>(promise)].result;
         CoreError error = describe_rejection(agent, reason, ErrorKind::RuntimeError, gc);

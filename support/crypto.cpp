@@ -51,6 +51,12 @@ std::size_t digest_size(const EVP_MD* hash) { return static_cast<std::size_t>(EV
 void digest(const EVP_MD* hash, Bytes data, std::uint8_t* result) {
     QUOR_CHECK(EVP_Digest(data.data(), data.size(), result, nullptr, hash, nullptr));
 }
+std::string digest(const EVP_MD* hash, std::string_view data) {
+    std::string result(digest_size(hash), '\0');
+    digest(hash, {reinterpret_cast<const std::uint8_t*>(data.data()), data.size()},
+           reinterpret_cast<std::uint8_t*>(result.data()));
+    return result;
+}
 
 void hmac(const EVP_MD* hash, Bytes key, Bytes data, std::uint8_t* tag) {
     // By hand, since OpenSSL's HMAC takes four times as long for short data.

@@ -26,6 +26,7 @@ constexpr std::size_t max_digest_size = 64;
 std::size_t digest_size(const EVP_MD* hash);
 /// Writes the digest of `data` to `result`, which has its size.
 void digest(const EVP_MD* hash, Bytes data, std::uint8_t* result);
+std::string digest(const EVP_MD* hash, std::string_view data);
 /// RFC 2104. The tag is as long as a digest; it may take the place of the key or the data.
 void hmac(const EVP_MD* hash, Bytes key, Bytes data, std::uint8_t* tag);
 

@@ -200,7 +200,7 @@ constinit const Extension canvas_extension{
     .native_ops = native_ops,
     .scripts = canvas_scripts,
     .modules = canvas_modules,
-    .init = [](HostData& host) { host.make_state<CanvasStore>(); },
+    .init = [](HostData& host) { host.states.make<CanvasStore>(); },
 };
 
 }

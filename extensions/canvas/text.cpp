@@ -215,7 +215,7 @@ constexpr Op ops[] = {
 constinit const Extension canvas_text_extension{
     .name = "quillmere:canvas/text",
     .ops = ops,
-    .init = [](HostData& host) { host.make_state<Fonts>(); },
+    .init = [](HostData& host) { host.states.make<Fonts>(); },
 };
 
 }

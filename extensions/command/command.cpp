@@ -262,7 +262,7 @@ constinit const Extension command_extension{
     .ops = ops,
     .native_ops = native_ops,
     .modules = command_modules,
-    .init = [](HostData& host) { host.make_state<Children>(); },
+    .init = [](HostData& host) { host.states.make<Children>(); },
 };
 
 }

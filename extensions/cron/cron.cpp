@@ -70,7 +70,7 @@ ThrowOr<> cron(Agent& agent, Value, Arguments arguments, Gc gc) {
     const auto due = schedule->next(system_clock::now());
     if (!due) return quor::undefined;  // there is no such day
     ++host.loop.pending;
-    wait_for(host, host.state<CronJobs>().all.emplace_back(*schedule, quor::Global(agent, arguments[2]), *due));
+    wait_for(host, host.states.get<CronJobs>().all.emplace_back(*schedule, quor::Global(agent, arguments[2]), *due));
     return quor::undefined;
 }
 
@@ -84,7 +84,7 @@ constinit const Extension cron_extension{
     .name = "quillmere:cron",
     .ops = ops,
     .modules = cron_modules,
-    .init = [](HostData& host) { host.make_state<CronJobs>(); },
+    .init = [](HostData& host) { host.states.make<CronJobs>(); },
 };
 
 }

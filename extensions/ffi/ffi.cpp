@@ -264,7 +264,7 @@ void Callback::enter(ffi_cif*, void* result, void** arguments, void* data) {
         agent.run_in_realm(callback.host_->realm, [&](Gc gc) { answer = callback.run(arguments, gc); });
     };
     if (std::this_thread::get_id() == callback.thread_) {
-        const std::optional<Gc>& gc = host.state<FfiState>().gc;
+        const std::optional<Gc>& gc = host.states.get<FfiState>().gc;
         if (gc) return (void)(answer = callback.run(arguments, *gc));
         return run_from_outside(callback);
     }
@@ -327,7 +327,7 @@ constinit const Extension ffi_extension{
     .ops = ops,
     .native_ops = native_ops,
     .scripts = ffi_scripts,
-    .init = [](HostData& host) { host.make_state<FfiState>(); },
+    .init = [](HostData& host) { host.states.make<FfiState>(); },
 };
 
 }

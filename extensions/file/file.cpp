@@ -150,7 +150,7 @@ constinit const Extension file_extension{
     .native_ops = native_ops,
     .scripts = file_scripts,
     .modules = file_modules,
-    .init = [](HostData& host) { host.make_state<BlobStore>(); },
+    .init = [](HostData& host) { host.states.make<BlobStore>(); },
 };
 
 }

@@ -51,7 +51,7 @@ constinit const Extension fs_extension{
     .ops = ops,
     .native_ops = ops,
     .modules = fs_modules,
-    .init = [](HostData& host) { host.make_state<FsState>(); },
+    .init = [](HostData& host) { host.states.make<FsState>(); },
 };
 
 }

@@ -113,7 +113,7 @@ constinit const Extension local_storage_extension{
     .name = "quillmere:local-storage",
     .ops = ops,
     .scripts = local_storage_scripts,
-    .init = [](HostData& host) { host.make_state<Stores>(); },
+    .init = [](HostData& host) { host.states.make<Stores>(); },
 };
 
 }

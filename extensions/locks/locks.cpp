@@ -131,7 +131,7 @@ constinit const Extension locks_extension{
     .native_ops = native_ops,
     .scripts = locks_scripts,
     .modules = locks_modules,
-    .init = [](HostData& host) { host.make_state<LockRegistry>(); },
+    .init = [](HostData& host) { host.states.make<LockRegistry>(); },
 };
 
 }

@@ -180,7 +180,7 @@ constexpr Op ops[] = {
 constinit const Extension net_extension{
     .name = "quillmere:net",
     .ops = ops,
-    .init = [](HostData& host) { host.make_state<NetStorage>(); },
+    .init = [](HostData& host) { host.states.make<NetStorage>(); },
 };
 
 }

@@ -81,7 +81,7 @@ ThrowOr<> internal_get_env_keys(Agent& agent) { return list_of(agent, environmen
 
 void run_listener(HostData& host, const std::string& name) {
     host.agent->run_in_realm(host.realm, [&](Gc gc) {
-        const auto& listeners = host.state<ProcessState>().listeners;
+        const auto& listeners = host.states.get<ProcessState>().listeners;
         const auto listener = listeners.find(name);
         if (listener != listeners.end()) host.call_back(*listener->second.callback, {}, gc);
     });
@@ -89,7 +89,7 @@ void run_listener(HostData& host, const std::string& name) {
 
 /// The program goes on as long as it listens.
 void remove_listener(HostData& host, const std::string& name) {
-    if (host.state<ProcessState>().listeners.erase(name) == 0) return;
+    if (host.states.get<ProcessState>().listeners.erase(name) == 0) return;
     --host.loop.pending;
     guard_terminal();
 }
@@ -103,7 +103,7 @@ ThrowOr<void> internal_add_signal_listener(Agent& agent, Text name, Value callba
     SignalListener listener{quor::Global(agent, callback), std::nullopt};
     if (name == "SIGINT")
         listener.watch.emplace(*host.loop.channel, SIGINT, [&host, name] { run_listener(host, name); });
-    host.state<ProcessState>().listeners.emplace(name, std::move(listener));
+    host.states.get<ProcessState>().listeners.emplace(name, std::move(listener));
     ++host.loop.pending;
     return {};
 }
@@ -131,7 +131,7 @@ constinit const Extension process_extension{
     .name = "quillmere:process",
     .ops = ops,
     .modules = process_modules,
-    .init = [](HostData& host) { host.make_state<ProcessState>(); },
+    .init = [](HostData& host) { host.states.make<ProcessState>(); },
 };
 
 }

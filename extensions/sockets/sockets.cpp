@@ -265,7 +265,7 @@ constinit const Extension sockets_extension{
     .needs = needs,
     .ops = ops,
     .modules = sockets_modules,
-    .init = [](HostData& host) { host.make_state<Sockets>(); },
+    .init = [](HostData& host) { host.states.make<Sockets>(); },
 };
 
 }

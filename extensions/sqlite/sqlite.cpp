@@ -266,8 +266,8 @@ constinit const Extension sqlite_extension{
     .scripts = sqlite_scripts,
     .init =
         [](HostData& host) {
-            host.make_state<Databases>();
-            host.make_state<Statements>();
+            host.states.make<Databases>();
+            host.states.make<Statements>();
         },
 };
 

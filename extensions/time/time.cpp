@@ -40,14 +40,14 @@ void run_callback(HostData& host, const Timer& timer) {
 }
 
 void fire_timeout(HostData& host, std::uint32_t id) {
-    const auto timer = host.state<TimerTable>().timers.extract(id);
+    const auto timer = host.states.get<TimerTable>().timers.extract(id);
     --host.loop.pending;
     run_callback(host, timer.mapped());
 }
 
 /// One tick is on its way at a time. Ticks that are missed aren't made up for.
 void fire_interval(HostData& host, std::uint32_t id) {
-    Timer& timer = host.state<TimerTable>().timers.at(id);
+    Timer& timer = host.states.get<TimerTable>().timers.at(id);
     const Clock::time_point now = Clock::now();
     const Clock::time_point from = now - timer.due.time <= milliseconds(5) ? timer.due.time : now;
     timer.due = host.loop.timers.add(from + timer.period, [&host, id] { fire_interval(host, id); });
@@ -57,7 +57,7 @@ void fire_interval(HostData& host, std::uint32_t id) {
 /// `fire` runs once the delay is over.
 ThrowOr<> set_timer(Agent& agent, Arguments arguments, milliseconds delay, void (*fire)(HostData&, std::uint32_t)) {
     HostData& host = host_data(agent);
-    TimerTable& table = host.state<TimerTable>();
+    TimerTable& table = host.states.get<TimerTable>();
     while (table.timers.contains(++table.last_id)) {}
     const std::uint32_t id = table.last_id;
     Timer timer{.due = host.loop.timers.add(Clock::now() + delay, [&host, fire, id] { fire(host, id); }),
@@ -90,9 +90,9 @@ void clear_timer(Agent& agent, TimerTable& table, U32 id) {
 ThrowOr<> internal_sleep(Agent& agent, Value, Arguments arguments, Gc gc) {
     const milliseconds delay = TRY(read_delay(agent, arguments[0], gc));
     HostData& host = host_data(agent);
-    const OpId op = host.begin_op();
-    host.loop.timers.add(Clock::now() + delay, [&host, op] { host.end_op(op, Outcome<>()); });
-    return host.promise_of(op);
+    const OpId op = host.ops.begin();
+    host.loop.timers.add(Clock::now() + delay, [&host, op] { host.ops.end(op, Outcome<>()); });
+    return host.ops.promise_of(op);
 }
 
 constexpr Op ops[] = {{"internal_sleep", internal_sleep, 1}};
@@ -118,7 +118,7 @@ constinit const Extension time_extension{
     .global_ops = global_ops,
     .native_ops = native_ops,
     .modules = time_modules,
-    .init = [](HostData& host) { host.make_state<TimerTable>(); },
+    .init = [](HostData& host) { host.states.make<TimerTable>(); },
 };
 
 }

@@ -126,7 +126,7 @@ constexpr Op ops[] = {
 constinit const Extension tls_extension{
     .name = "quillmere:tls",
     .ops = ops,
-    .init = [](HostData& host) { host.make_state<TlsResources>(); },
+    .init = [](HostData& host) { host.states.make<TlsResources>(); },
 };
 
 }

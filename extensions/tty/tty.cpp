@@ -62,12 +62,12 @@ void end_read(HostData& host, OpId op, Io<std::string> bytes) {
     Outcome<ByteString> outcome = bytes ? Outcome<ByteString>(ByteString{*std::move(bytes)})
                                         : std::unexpected(describe(bytes.error(), "read stdin"));
     host.loop.channel->post(
-        [&host, op, outcome = std::move(outcome)]() mutable { host.end_op(op, std::move(outcome)); });
+        [&host, op, outcome = std::move(outcome)]() mutable { host.ops.end(op, std::move(outcome)); });
 }
 
 /// Answers the reads for which there is something, and waits for the rest.
 void serve_reads(HostData& host) {
-    InputReads& reads = host.state<InputReads>();
+    InputReads& reads = host.states.get<InputReads>();
     const auto is_ready = [] {  // another process may have taken what was there
         pollfd input{.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
         return has_read_ahead() || poll(&input, 1, 0) != 0;
@@ -86,10 +86,10 @@ Value tty_stdin_read(Agent& agent, InputReads& reads, Value size) {
     const std::int64_t most =
         size.is_integer() ? std::clamp<std::int64_t>(size.as_integer(), 1, most_read) : usual_read;
     HostData& host = host_data(agent);
-    const OpId op = host.begin_op();
+    const OpId op = host.ops.begin();
     reads.waiting.push_back({op, static_cast<std::size_t>(most)});
     if (reads.waiting.size() == 1) serve_reads(host);
-    return host.promise_of(op);
+    return host.ops.promise_of(op);
 }
 
 /// The reads that wait end with nothing: else the program could not end without a key press.
@@ -143,7 +143,7 @@ constinit const Extension tty_extension{
     .name = "quillmere:tty",
     .ops = ops,
     .modules = tty_modules,
-    .init = [](HostData& host) { host.make_state<InputReads>(); },
+    .init = [](HostData& host) { host.states.make<InputReads>(); },
 };
 
 }

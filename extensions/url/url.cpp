@@ -252,8 +252,8 @@ constinit const Extension url_extension{
     .modules = url_modules,
     .init =
         [](HostData& host) {
-            host.make_state<LastUrl>();
-            host.make_state<PatternStore>();
+            host.states.make<LastUrl>();
+            host.states.make<PatternStore>();
         },
 };
 

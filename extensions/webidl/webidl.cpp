@@ -30,7 +30,7 @@ ThrowOr<> builtin(Agent& agent, Text name) {
 /// load(specifier): the exports of an embedded module, which runs when nobody has imported it yet.
 ThrowOr<> load(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Text specifier = TRY(convert_text(agent, arguments[0], gc));
-    return TRY(host_data(agent).load_exports(specifier, gc));
+    return TRY(host_data(agent).modules.load_exports(agent, specifier, gc));
 }
 
 constexpr Op native_ops[] = {

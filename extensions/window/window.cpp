@@ -148,7 +148,7 @@ constinit const Extension window_extension{
     .name = "quillmere:window",
     .ops = ops,
     .modules = window_modules,
-    .init = [](HostData& host) { host.make_state<Windows>(); },
+    .init = [](HostData& host) { host.states.make<Windows>(); },
 };
 
 }

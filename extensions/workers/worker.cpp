@@ -39,7 +39,7 @@ std::optional<CoreError> dispatch(HostData& host, std::string_view function, std
                                   WorkerEvent event) {
     Agent& agent = *host.agent;
     host.loop.announce_task();
-    host.state<Workers>().arrived = std::move(event.packet);
+    host.states.get<Workers>().arrived = std::move(event.packet);
     return agent.run_in_realm(host.realm, [&](Gc gc) -> std::optional<CoreError> {
         const ThrowOr<> found = quor::Get(agent, agent.realm().global_object, quor::to_key(agent.heap, function), gc);
         if (found.threw()) return agent.thrown = {}, std::nullopt;
@@ -125,7 +125,7 @@ bool start_worker(RuntimeOptions options) {
         pthread_setname_np(pthread_self(), ("worker-" + std::to_string(worker->id)).substr(0, 15).c_str());
         run_worker(std::move(*options));
         worker->parent_inbox->post([parent = worker->parent, id = worker->id] {
-            parent->loop.pending -= static_cast<std::uint32_t>(parent->state<Workers>().children.erase(id));
+            parent->loop.pending -= static_cast<std::uint32_t>(parent->states.get<Workers>().children.erase(id));
             dispatch(*parent, parent_function, id, {.texts = {"__cleanup__"}});
         });
         return nullptr;

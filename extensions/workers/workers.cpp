@@ -28,8 +28,8 @@ ThrowOr<std::uint32_t> op_worker_spawn(Agent& agent, Workers& workers, Text spec
     const bool started = start_worker({
         .extensions = worker_profile(),
         .profile = {.arguments = host.profile.arguments, .reload = host.profile.reload, .worker = worker},
-        .import_map = host.import_map,
-        .jsx_import_source = host.jsx_import_source,
+        .import_map = host.modules.import_map,
+        .jsx_import_source = host.modules.jsx_import_source,
         .channel = worker->inbox,
     });
     if (!started) return agent.throw_type_error("failed to spawn worker thread");
@@ -161,7 +161,7 @@ constinit const Extension workers_extension{
     .native_ops = native_ops,
     .scripts = workers_scripts,
     .modules = workers_modules,
-    .init = [](HostData& host) { host.make_state<Workers>(host.profile.worker); },
+    .init = [](HostData& host) { host.states.make<Workers>(host.profile.worker); },
 };
 
 }

@@ -28,4 +28,10 @@ struct ImportMap {
     void merge(const ImportMap& other);
 };
 
+/// Where an import map leads a specifier; nothing when it doesn't know it. `referrer` is absolute.
+std::optional<std::string> resolve_with_import_map(const ImportMap& map, const std::string& specifier,
+                                                   const std::string& referrer);
+/// Whether the digest of an import map (a list of `sha256-`, `sha384-` and `sha512-` with base64) fits the text.
+bool matches_integrity(std::string_view text, std::string_view integrity);
+
 }

@@ -7,7 +7,7 @@
 #include "engine/builtins/json/json.h"
 #include "engine/execution/script.h"
 #include "engine/objects/primitive_object.h"
-#include "runtime/modules/modules.h"
+#include "runtime/modules/resolution.h"
 
 namespace quillmere {
 

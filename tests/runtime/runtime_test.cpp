@@ -71,7 +71,7 @@ constexpr Extension extensions[] = {{
     .ops = ops,
     .native_ops = native_ops,
     .scripts = scripts,
-    .init = [](HostData& host) { host.make_state<Log>(); },
+    .init = [](HostData& host) { host.states.make<Log>(); },
 }};
 
 /// What a program records.
@@ -82,7 +82,7 @@ std::string run(const std::string& program) {
     auto result = runtime->run_file(path);
     if (result) result = runtime->run();
     if (!result) return result.error().message;
-    return runtime->host.state<Log>().text;
+    return runtime->host.states.get<Log>().text;
 }
 
 }

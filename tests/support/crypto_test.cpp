@@ -37,9 +37,7 @@ std::string run(std::string_view name, std::initializer_list<std::string_view> g
 }
 
 std::string digest_of(std::string_view name, std::string_view text) {
-    std::string result(digest_size(find_hash(name)), '\0');
-    digest(find_hash(name), bytes_of(text), reinterpret_cast<std::uint8_t*>(result.data()));
-    return hex_encode(result);
+    return hex_encode(digest(find_hash(name), text));
 }
 
 std::string derived(const Derivation& derivation, std::size_t size) {

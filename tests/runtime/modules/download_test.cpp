@@ -6,7 +6,7 @@
 #include <fstream>
 #include <sstream>
 
-#include "runtime/modules/modules.h"
+#include "runtime/modules/loader.h"
 #include "tests/https_server.h"
 
 using namespace quillmere;

@@ -1,10 +1,12 @@
 // From specifiers to modules: files, URLs, import maps, digests.
 
-#include "runtime/modules/modules.h"
-
 #include <gtest/gtest.h>
 
 #include <fstream>
+
+#include "runtime/modules/import_map.h"
+#include "runtime/modules/loader.h"
+#include "runtime/modules/resolution.h"
 
 using namespace quillmere;
 namespace fs = std::filesystem;
