@@ -17,8 +17,11 @@ namespace {
 /// A script that a user named, or the error that a user sees.
 std::expected<std::string, CoreError> read_source_file(const std::filesystem::path& path) {
     auto text = read_text_file(path);
-    if (text) return std::move(*text);
     const std::string name = utf::to_valid_utf8(path.string());
+    if (text) {
+        if (std::error_code error; std::filesystem::is_regular_file(path, error)) return std::move(*text);
+        return std::unexpected(make_error(ErrorKind::FsError, {"validate", name}, {"Path is not a file: " + name}));
+    }
     switch (text.error().number) {
         case ENOENT: return std::unexpected(make_error(ErrorKind::FileNotFound, {name}, {text.error().text}));
         case EACCES:
@@ -44,7 +47,8 @@ std::expected<void, CoreError> run_command(const RunOptions& options) {
     if (!is_selected(options.path, found.config.runtime)) return {};
     const auto import_map = load_import_maps(found.config, found.folder.empty() ? folder : found.folder);
     if (!import_map) return std::unexpected(import_map.error());
-    if (const auto text = read_source_file(options.path); !text) return std::unexpected(text.error());
+    auto text = read_source_file(options.path);
+    if (!text) return std::unexpected(text.error());
 
     const bool verbose = options.verbose || found.config.runtime.verbose;
     auto runtime = Runtime::create({.extensions = reference_profile(),
@@ -55,7 +59,7 @@ std::expected<void, CoreError> run_command(const RunOptions& options) {
     if (!runtime) return std::unexpected(std::move(runtime).error());
     // It stays until the process ends: tearing it down would take time, and a thread may be blocked for ever.
     Runtime& running = *runtime->release();
-    if (auto started = running.run_file(options.path); !started) return started;
+    if (auto started = running.run_file(options.path, *std::move(text)); !started) return started;
     if (auto done = running.run(); !done) return done;
     if (verbose) std::puts("Execution completed successfully: Null");
     return {};

@@ -46,18 +46,18 @@ Io<std::size_t> read_into(int file, std::span<std::byte> place) {
 
 std::expected<std::string, FileFailure> read_file(const std::filesystem::path& path) {
     const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
-    if (!file) return std::unexpected(FileFailure{errno, system_error_text(errno), false});
+    if (!file) return std::unexpected(FileFailure{errno, system_error_text(errno)});
     struct stat status;
     const std::size_t size = fstat(file.number(), &status) == 0 ? status.st_size : 0;
     auto text = read_rest(file.number(), size);
     if (text) return *std::move(text);
-    return std::unexpected(FileFailure{text.error().code, system_error_text(text.error().code), true});
+    return std::unexpected(FileFailure{text.error().code, system_error_text(text.error().code)});
 }
 
 std::expected<std::string, FileFailure> read_text_file(const std::filesystem::path& path) {
     auto text = read_file(path);
     if (text && !utf::is_valid_utf8(*text))
-        return std::unexpected(FileFailure{0, "stream did not contain valid UTF-8", true});
+        return std::unexpected(FileFailure{0, "stream did not contain valid UTF-8"});
     return text;
 }
 

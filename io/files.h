@@ -13,7 +13,6 @@ namespace quillmere {
 struct FileFailure {
     int number;  // the system's error number; 0: the text is no UTF-8
     std::string text;
-    bool opened;
 };
 
 /// All bytes of a file.

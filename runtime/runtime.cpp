@@ -5,7 +5,6 @@
 #include "engine/bytecode/trace.h"
 #include "engine/execution/promise.h"
 #include "engine/execution/script.h"
-#include "io/files.h"
 #include "runtime/install.h"
 #include "runtime/modules/sources.h"
 #include "support/utf.h"
@@ -28,33 +27,12 @@ std::expected<std::unique_ptr<Runtime>, CoreError> Runtime::create(RuntimeOption
     return runtime;
 }
 
-namespace {
-
-std::unexpected<CoreError> file_error(std::string_view operation, const std::string& path, std::string cause) {
-    return std::unexpected(make_error(ErrorKind::FsError, {operation, path}, {std::move(cause)}));
-}
-
-std::expected<std::string, CoreError> read_entry(const std::string& path) {
-    std::error_code error;
-    const auto status = std::filesystem::status(path, error);
-    if (!std::filesystem::exists(status)) return file_error("validate", path, "File not found: " + path);
-    if (!std::filesystem::is_regular_file(status)) return file_error("validate", path, "Path is not a file: " + path);
-    auto text = read_text_file(path);
-    if (text) return std::move(*text);
-    const auto& [number, cause, opened] = text.error();
-    return file_error(opened ? "read" : "validate", path, number ? cause : "The file is not valid UTF-8");
-}
-
-}
-
-std::expected<void, CoreError> Runtime::run_file(const std::string& path) {
-    auto text = read_entry(path);
-    if (!text) return std::unexpected(text.error());
-    if (utf::trim_start(*text).empty()) return {};
+std::expected<void, CoreError> Runtime::run_file(const std::string& path, std::string text) {
+    if (utf::trim_start(text).empty()) return {};
     std::error_code error;
     const std::filesystem::path canonical = std::filesystem::canonical(path, error);
     const std::string name = error ? path : canonical.string();
-    const auto parsed = parse_user_source(agent, name, std::move(*text), host.modules.jsx_import_source);
+    const auto parsed = parse_user_source(agent, name, std::move(text), host.modules.jsx_import_source);
     if (!parsed->diagnostics.empty())
         return std::unexpected(describe_diagnostics(*parsed, path, ErrorKind::SyntaxError));
     return enter([&](Gc gc) -> std::expected<void, CoreError> {

@@ -28,8 +28,8 @@ public:
     /// Runs `work(gc)` in the realm.
     decltype(auto) enter(auto&& work) { return agent.run_in_realm(host.realm, work); }
 
-    /// Evaluates a file as a module. What it still awaits goes on in run().
-    std::expected<void, CoreError> run_file(const std::string& path);
+    /// Evaluates a file's text as a module. What it still awaits goes on in run().
+    std::expected<void, CoreError> run_file(const std::string& path, std::string text);
     /// The event loop: until nothing is left to do, or an error ends the program.
     std::expected<void, CoreError> run();
 

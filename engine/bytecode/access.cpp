@@ -30,11 +30,6 @@ Threw throw_read(Agent& agent, PropertyKey key, Value base) {
     return throw_read(agent, to_utf8(agent, key_text(agent, key)), base);
 }
 
-Threw throw_not_set(Agent& agent, PropertyKey key, Value base) {
-    const std::string name = to_utf8(agent, key_text(agent, key));
-    return agent.throw_type_error("Could not set property '" + name + "' of " + message_text(agent, base) + ".");
-}
-
 }
 
 Value plain_accessor(Agent& agent, Value base, PropertyKey key, bool setter) {

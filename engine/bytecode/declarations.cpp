@@ -47,19 +47,6 @@ Slots variable_environment(const Agent& agent) {
     return {};
 }
 
-bool has_variable(const Agent& agent, Slots environment, std::string_view name, Value** place = nullptr) {
-    Value* slots = agent.heap.slots[environment];
-    const ParsedSource& source = source_of(agent, slots[1]);
-    for (const SymbolId id : source.scopes[scope_of(slots[1])].symbols) {
-        const syntax::Symbol& symbol = source.symbols[id];
-        if (symbol.home == Home::Stack || symbol.home == Home::Global || source.names.text(symbol.name) != name)
-            continue;
-        if (place) *place = slots + first_variable(true) + symbol.slot;
-        return true;
-    }
-    return false;
-}
-
 /// 9.1.1.4.15 CanDeclareGlobalVar, 9.1.1.4.16 CanDeclareGlobalFunction
 ThrowOr<bool> can_declare(Agent& agent, PropertyKey name, bool function, Gc gc) {
     const Object global = agent.realm().global_object;
@@ -140,7 +127,7 @@ ThrowOr<void> declare_names(Agent& agent, Gc gc) {
             if (&source_of(agent, info) == &source ||
                 source_of(agent, info).scopes[scope_of(info)].kind == ScopeKind::Catch)
                 continue;
-            if (has_variable(agent, at, words))
+            if (find_symbol(agent, at, words))
                 return throw_syntax_error(agent, "Redeclaration of variable '" + text(agent, name) + "'");
         }
         if (variables && clashes(agent, variables, words))
@@ -182,9 +169,8 @@ ThrowOr<void> declare_function(Agent& agent, PropertyKey name, Value function, G
     const bool eval = running_code(agent).node->kind == FunctionKind::Eval;
     if (const Slots variables = eval ? variable_environment(agent) : Slots()) {
         const String key = key_text(agent, name);
-        Value* place = nullptr;
-        if (has_variable(agent, variables, text_of(agent, key), &place)) {
-            *place = function;
+        if (const syntax::Symbol* symbol = find_symbol(agent, variables, text_of(agent, key))) {
+            agent.heap.slots[variables][first_variable(true) + symbol->slot] = function;
             return {};
         }
         return CreateDataPropertyOrThrow(agent, eval_variables(agent, variables), name, function, gc);
@@ -206,7 +192,7 @@ ThrowOr<void> declare_var(Agent& agent, PropertyKey name, Gc gc) {
     const bool eval = running_code(agent).node->kind == FunctionKind::Eval;
     if (const Slots variables = eval ? variable_environment(agent) : Slots()) {
         const String key = key_text(agent, name);
-        if (has_variable(agent, variables, text_of(agent, key))) return {};
+        if (find_symbol(agent, variables, text_of(agent, key))) return {};
         const Object object = eval_variables(agent, variables);
         if (lookup_own(agent, object, name).kind != PropertySlot::Absent) return {};
         return CreateDataPropertyOrThrow(agent, object, name, undefined, gc);

@@ -5,6 +5,19 @@
 
 namespace quor {
 
+const syntax::Symbol* find_symbol(const Agent& agent, Slots environment, std::string_view name) {
+    const Value info = agent.heap.slots[environment][1];
+    const syntax::ParsedSource& source = *agent.heap[Index<SourceCodeHeapData>(info)].parsed;
+    for (const syntax::SymbolId id : source.scopes[scope_of(info)].symbols) {
+        const syntax::Symbol& symbol = source.symbols[id];
+        if (symbol.home != syntax::Home::Stack && symbol.home != syntax::Home::Global &&
+            source.names.text(symbol.name) == name) {
+            return &symbol;
+        }
+    }
+    return nullptr;
+}
+
 namespace {
 
 std::string text(Agent& agent, PropertyKey name) { return to_utf8(agent, key_text(agent, name)); }
@@ -27,18 +40,6 @@ struct Binding {
     std::uint32_t slot = 0;
     Object object;
 };
-
-const syntax::Symbol* find_symbol(const Agent& agent, Value info, std::string_view name) {
-    const syntax::ParsedSource& source = *agent.heap[Index<SourceCodeHeapData>(info)].parsed;
-    for (const syntax::SymbolId id : source.scopes[scope_of(info)].symbols) {
-        const syntax::Symbol& symbol = source.symbols[id];
-        if (symbol.home != syntax::Home::Stack && symbol.home != syntax::Home::Global &&
-            source.names.text(symbol.name) == name) {
-            return &symbol;
-        }
-    }
-    return nullptr;
-}
 
 void note_constant(Binding& binding, const syntax::Symbol& symbol) {
     using enum syntax::SymbolKind;
@@ -70,7 +71,7 @@ ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name,
             const String key = key_text(agent, name);
             name_text = text_of(agent, key);
         }
-        if (const syntax::Symbol* symbol = find_symbol(agent, slots[1], name_text)) {
+        if (const syntax::Symbol* symbol = find_symbol(agent, environment, name_text)) {
             Binding binding{
                 .kind = Binding::Variable, .environment = environment, .slot = first_variable(true) + symbol->slot};
             note_constant(binding, *symbol);
@@ -337,8 +338,7 @@ Binding resolved_binding(Agent& agent, Value where, PropertyKey name) {
     Binding binding{.kind = Binding::Variable, .environment = environment, .slot = imported_slot(where)};
     // Only the scope knows whether it is a constant.
     const String key = key_text(agent, name);
-    if (const auto* symbol = find_symbol(agent, agent.heap.slots[environment][1], text_of(agent, key)))
-        note_constant(binding, *symbol);
+    if (const auto* symbol = find_symbol(agent, environment, text_of(agent, key))) note_constant(binding, *symbol);
     return binding;
 }
 

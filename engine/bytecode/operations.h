@@ -33,7 +33,7 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc);
 ThrowOr<> loosely_equal(Agent& agent, Value left, Value right, Gc gc);
 ThrowOr<> instance_of(Agent& agent, Value value, Value target, Gc gc);
 ThrowOr<> has_property_operator(Agent& agent, Value key, Value object, Gc gc);
-/// A value as messages show it; runs no script.
+/// The same as display_text(), but functions with their source.
 std::string message_text(Agent& agent, Value value);
 /// The source of any function.
 std::string function_text(const Agent& agent, Value function);
@@ -176,6 +176,8 @@ void initialise_global(Agent& agent, PropertyKey name, Value value);
 void enter_named_scope(Agent& agent, std::uint32_t variables, Value info);
 ThrowOr<void> enter_with(Agent& agent, Value object);
 void copy_scope(Agent& agent);
+/// The variable of this name in one environment of a kind that knows its names; null: none.
+const syntax::Symbol* find_symbol(const Agent& agent, Slots environment, std::string_view name);
 /// Looks through all environments: for what a `with` or a sloppy direct eval may bind. `or_undefined`: for typeof.
 ThrowOr<> get_name(Agent& agent, Slots environment, PropertyKey name, bool or_undefined, Gc gc);
 ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc);

@@ -221,11 +221,13 @@ ThrowOr<void> put_named(Agent& agent, Value base, PropertyKey key, Value value, 
     const Scoped kept_base(agent, base);
     const Scoped kept_key(agent, key);
     const Object object = TRY(base.is_object() ? ThrowOr<Object>(Object(base)) : ToObject(agent, base));
-    if (!TRY(set(agent, object, key, value, base, gc)) && strict) {
-        return agent.throw_type_error("Could not set property '" + display_text(agent, *kept_key) + "' of " +
-                                      display_text(agent, *kept_base) + ".");
-    }
+    if (!TRY(set(agent, object, key, value, base, gc)) && strict) return throw_not_set(agent, *kept_key, *kept_base);
     return {};
+}
+
+Threw throw_not_set(Agent& agent, PropertyKey key, Value base) {
+    return agent.throw_type_error("Could not set property '" + display_text(agent, key) + "' of " +
+                                  display_text(agent, base) + ".");
 }
 
 bool overwrite(Agent& agent, Value base, PropertyKey key, Value value) {

@@ -117,6 +117,8 @@ PropertySlot find_named(Agent& agent, Value base, PropertyKey key);
 ThrowOr<> get_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc);
 /// base.key = value. `strict`: a refusal throws.
 ThrowOr<void> put_named(Agent& agent, Value base, PropertyKey key, Value value, bool strict, Site* sites, Gc gc);
+/// The TypeError of an assignment that strict code made in vain.
+Threw throw_not_set(Agent& agent, PropertyKey key, Value base);
 /// Overwrites a writable property that an ordinary object or a function has itself. False: take the full way.
 bool overwrite(Agent& agent, Value base, PropertyKey key, Value value);
 /// {key: value}: an own property of an object literal.

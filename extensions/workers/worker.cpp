@@ -61,18 +61,19 @@ std::optional<CoreError> dispatch(HostData& host, std::string_view function, std
 
 constexpr std::string_view parent_function = "__quillmere_dispatch_worker_event";
 
-/// The message of an error that kept the script from running, or ended it.
+/// The message of an error that ended the script, or kept it from running.
 std::string entry_message(const CoreError& error, const std::string& script) {
-    if (error.kind == ErrorKind::FsError) {
-        const auto text = read_text_file(script);
-        const bool is_invalid = text || !text.error().number;
-        return "Failed to read worker script " + script + ": " +
-               (is_invalid ? "stream did not contain valid UTF-8" : text.error().text);
-    }
+    if (error.kind == ErrorKind::FsError) return "Failed to read worker script " + script + ": " + error.causes[0];
     if (error.kind != ErrorKind::SyntaxError) return error.message;
     std::string message = "Parse error in worker module " + script + ":";
     for (const std::string& cause : error.causes) message += " " + cause;
     return message;
+}
+
+std::expected<void, CoreError> run_script(Runtime& runtime, const std::string& path) {
+    auto text = read_text_file(path);
+    if (text) return runtime.run_file(path, *std::move(text));
+    return std::unexpected(make_error(ErrorKind::FsError, {"read", path}, {text.error().text}));
 }
 
 void run_worker(RuntimeOptions options) {
@@ -88,7 +89,7 @@ void run_worker(RuntimeOptions options) {
         if (!runtime.agent.heap.is_stopped()) send_error(worker, error, error.message, worker.script);
     };
     dispatch(host, "__quillmere_init_worker_globals", {}, {.texts = {worker.name}});
-    auto done = runtime.run_file(worker.script);
+    auto done = run_script(runtime, worker.script);
     if (done) done = runtime.run();
     if (!done && !runtime.agent.heap.is_stopped())
         send_error(worker, done.error(), entry_message(done.error(), worker.script), worker.script);

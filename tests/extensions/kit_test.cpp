@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "extensions/profile.h"
 #include "runtime/runtime.h"
 
@@ -44,8 +42,7 @@ TEST(Kit, StaysAsItIs) {
     const auto profile = reference_profile();
     std::vector<Extension> extensions(profile.begin(), profile.end());
     extensions.push_back(under_test);
-    const std::string path = testing::TempDir() + "quillmere-kit-test.js";
-    std::ofstream(path) << R"(
+    const std::string program = R"(
         const { stringify } = JSON, { keys } = Object, { ownKeys } = Reflect, { prototype } = Array, broken = () => { throw new Error("broken"); };
         for (const name of ["push", "shift", "map", "filter", "indexOf"]) prototype[name] = broken;
         for (const holder of [Map.prototype, Set.prototype, Promise.prototype, Promise, Object, Reflect, JSON]) {
@@ -67,7 +64,7 @@ TEST(Kit, StaysAsItIs) {
         setTimeout(() => check(globalThis.ended, true));
     )";
     const auto runtime = Runtime::create({.extensions = extensions}).value();
-    auto result = runtime->run_file(path);
+    auto result = runtime->run_file("program.js", program);
     if (result) result = runtime->run();
     EXPECT_TRUE(result) << result.error().message;
 }

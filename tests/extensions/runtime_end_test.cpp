@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <filesystem>
-#include <fstream>
 #include <thread>
 
 #include "extensions/profile.h"
@@ -20,8 +19,7 @@ std::ptrdiff_t open_descriptors() {
 }
 
 TEST(Runtime, TakesItsFilesAndChildrenWithIt) {
-    const std::string path = testing::TempDir() + "quillmere-runtime-end-test.js";
-    std::ofstream(path) << R"(
+    const std::string program = R"(
         import { Command } from "quillmere:command";
         import { openSync } from "quillmere:fs";
 
@@ -41,7 +39,7 @@ TEST(Runtime, TakesItsFilesAndChildrenWithIt) {
     const std::ptrdiff_t before = open_descriptors();
     for (int i = 0; i < 3; ++i) {
         const auto runtime = Runtime::create({.extensions = reference_profile()}).value();
-        auto result = runtime->run_file(path);
+        auto result = runtime->run_file("program.js", program);
         if (result) result = runtime->run();
         ASSERT_FALSE(result);
         EXPECT_EQ(result.error().message, "Error: over");

@@ -4,7 +4,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <latch>
 
 #include "runtime/async_op.h"
@@ -76,10 +75,9 @@ constexpr Extension extensions[] = {{
 
 /// What a program records.
 std::string run(const std::string& program) {
-    const std::string path = testing::TempDir() + "quillmere-runtime-test.js";
-    std::ofstream(path) << "const { record, read_later, take, fill_memory, wait } = __quillmere__;" << program;
+    const std::string ops = "const { record, read_later, take, fill_memory, wait } = __quillmere__;";
     const auto runtime = Runtime::create({.extensions = extensions}).value();
-    auto result = runtime->run_file(path);
+    auto result = runtime->run_file("program.js", ops + program);
     if (result) result = runtime->run();
     if (!result) return result.error().message;
     return runtime->host.states.get<Log>().text;

@@ -2,7 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
 #include <thread>
 
 #include "engine/execution/waiting.h"
@@ -24,16 +23,14 @@ TEST(Runtime, StopsWhateverRuns) {
         "for (const each of function* () { try { yield; } finally { for (;;); } }()) break;",
         "const again = () => Promise.resolve().then(again); again();",
     };
-    const std::string path = testing::TempDir() + "quillmere-stop-test.js";
     for (const std::string_view program : programs) {
-        std::ofstream(path) << program;
         Runtime* running = nullptr;
         std::atomic<bool> is_there = false, may_end = false;
         std::thread thread([&] {
             const auto runtime = Runtime::create({}).value();
             running = runtime.get();
             is_there = true, is_there.notify_one();
-            (void)runtime->run_file(path);
+            (void)runtime->run_file("endless.js", std::string(program));
             (void)runtime->run();
             may_end.wait(false);
         });

@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "extensions/profile.h"
 #include "io/files.h"
 #include "io/sqlite.h"
@@ -14,10 +12,8 @@ using namespace quillmere;
 namespace {
 
 void run(const std::string& script) {
-    const std::string path = testing::TempDir() + "quillmere-cache-test.js";
-    std::ofstream(path) << "const ops = __quillmere__;" << script;
     const auto runtime = Runtime::create({.extensions = reference_profile()}).value();
-    const auto result = runtime->run_file(path);
+    const auto result = runtime->run_file("cache.js", "const ops = __quillmere__;" + script);
     EXPECT_TRUE(result) << result.error().message;
 }
 

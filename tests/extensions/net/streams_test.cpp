@@ -2,8 +2,6 @@
 
 #include <gtest/gtest.h>
 
-#include <fstream>
-
 #include "extensions/profile.h"
 #include "runtime/runtime.h"
 #include "tests/tls_peer.h"
@@ -17,8 +15,7 @@ constexpr ScriptSource scripts[] = {{"door.js", "globalThis.native = import.meta
 std::string run(const std::string& program) {
     std::vector<Extension> extensions(reference_profile().begin(), reference_profile().end());
     extensions.push_back({.name = "door", .scripts = scripts});
-    const std::string path = testing::TempDir() + "quillmere-streams-test.mjs";
-    std::ofstream(path) << R"js(
+    const std::string helpers = R"js(
         const { streamOpen, streamConnect, streamStartTls, streamAccept, streamRead, streamWrite, streamCloseWrite,
                 streamClose } = native;
         const listener = JSON.parse(__quillmere__.tcp_listen("127.0.0.1", 0));
@@ -28,9 +25,9 @@ std::string run(const std::string& program) {
         const reason = promise => promise.then(() => "none", String);
         const check = (found, expected) => {
             if (String(found) !== expected) throw `${found} instead of ${expected}`;
-        };)js" << program;
+        };)js";
     const auto runtime = Runtime::create({.extensions = extensions}).value();
-    auto result = runtime->run_file(path);
+    auto result = runtime->run_file("streams.mjs", helpers + program);
     if (result) result = runtime->run();
     return result ? "" : result.error().message;
 }

@@ -14,8 +14,7 @@ namespace {
 
 /// Runs a program; its error when there is one.
 std::string run(const std::string& program) {
-    const std::string path = testing::TempDir() + "quillmere-tls-test.mjs";
-    std::ofstream(path) << R"js(
+    const std::string helpers = R"js(
         const { internal_tls_connect: connect, internal_tls_read: read, internal_tls_write: write,
                 internal_tls_write_hex: write_hex, internal_tls_close: close,
                 internal_tls_get_peer_certificate: certificate } = __quillmere__;
@@ -23,9 +22,9 @@ std::string run(const std::string& program) {
             let found;
             try { found = await run(); } catch (error) { found = error; }
             if (String(found) !== expected) throw `${run} gives ${found}, not ${expected}`;
-        };)js" << program;
+        };)js";
     const auto runtime = Runtime::create({.extensions = reference_profile()}).value();
-    auto result = runtime->run_file(path);
+    auto result = runtime->run_file("tls.mjs", helpers + program);
     if (result) result = runtime->run();
     return result ? "" : result.error().message;
 }
