@@ -244,18 +244,13 @@ std::expected<Font, std::string> parse_font(std::string_view text) {
     return font;
 }
 
-double parse_length(std::string_view text, double font_size) {
+std::optional<double> parse_length(std::string_view text, double font_size) {
     text = trim(text);
     const bool is_em = text.ends_with("em");
-    if (!is_em && !text.ends_with("px")) return 0;
-    return read_decimal<double>(trim(text.substr(0, text.size() - 2))).value_or(0) * (is_em ? font_size : 1);
-}
-
-bool is_length(std::string_view text) {
-    text = trim(text);
-    if (!text.ends_with("em") && !text.ends_with("px")) return false;
+    if (!is_em && !text.ends_with("px")) return {};
     const auto number = read_decimal<double>(trim(text.substr(0, text.size() - 2)));
-    return number && std::isfinite(*number);
+    if (!number || !std::isfinite(*number)) return {};
+    return is_em ? *number * font_size : *number;
 }
 
 }

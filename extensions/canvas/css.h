@@ -29,10 +29,8 @@ struct Font {
 };
 std::expected<Font, std::string> parse_font(std::string_view text);
 
-/// A length in "px" or "em" as pixels; 0 for anything else.
-double parse_length(std::string_view text, double font_size);
-/// Whether it is one, with a finite number.
-bool is_length(std::string_view text);
+/// A finite length in "px" or "em" as pixels; nothing for anything else.
+std::optional<double> parse_length(std::string_view text, double font_size);
 
 /// The whole text as a number: digits with a point and an exponent behind a sign, "inf" or "nan".
 template <class Number>

@@ -80,7 +80,7 @@ std::optional<std::string> font_or_old(UnicodeText text) {
     return text;
 }
 std::optional<std::string> length_or_old(UnicodeText text) {
-    if (!is_length(text.value_or(""))) return {};
+    if (!parse_length(text.value_or(""), 1)) return {};
     return text;
 }
 std::optional<std::string> any_text(UnicodeText text) { return text.value_or(""); }

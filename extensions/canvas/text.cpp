@@ -109,8 +109,8 @@ std::optional<Layout> lay_out(Fonts& fonts, const State& state, const std::strin
     const Face& face = *faces->front();
     layout.ascent = std::max((line_height + face.ascent() - face.descent()) / 2 * layout.size, 0.);
     layout.descent = std::max(line_height * layout.size - layout.ascent, 0.);
-    layout.letter_spacing = static_cast<float>(parse_length(state.letter_spacing, font->size));
-    layout.word_spacing = static_cast<float>(parse_length(state.word_spacing, font->size));
+    layout.letter_spacing = static_cast<float>(parse_length(state.letter_spacing, font->size).value_or(0));
+    layout.word_spacing = static_cast<float>(parse_length(state.word_spacing, font->size).value_or(0));
     for (std::size_t at = 0; at < text.size(); ++layout.characters)
         layout.blanks += u_isUWhiteSpace(static_cast<UChar32>(utf::next(text, at)));
     layout.has_glyphs = layout.blanks < layout.characters;

@@ -10,6 +10,7 @@
 #include "extensions/profile.h"
 #include "extensions/sqlite/rows.h"
 #include "runtime/host_data.h"
+#include "runtime/resource_table.h"
 
 namespace quillmere {
 
@@ -18,34 +19,23 @@ namespace {
 using DatabaseId = Id<"Database ID must be a number">;
 using StatementId = Id<"Statement ID must be a number">;
 
-template <class T>
-class Table {
-public:
-    std::uint32_t add(T item) {
-        std::uint32_t id;
-        do { id = next_id_++; } while (!items_.try_emplace(id, std::move(item)).second);  // in use, 2^32 others later
-        return id;
-    }
-    /// Good until the next change.
-    T* find(std::uint32_t id) {
-        const auto found = items_.find(id);
-        return found == items_.end() ? nullptr : &found->second;
-    }
-    void remove(std::uint32_t id) { items_.erase(id); }
-
-private:
-    static inline std::atomic<std::uint32_t> next_id_ = 1;
-    std::unordered_map<std::uint32_t, T> items_;
-};
-
 /// A statement is a text, which is compiled by whatever connection its database's number names when it runs.
 struct StatementText {
     std::string sql;
     bool read_bigints = false;  // rows hold every INTEGER as a BigInt
 };
 
-using Databases = Table<sqlite::Connection>;
-using Statements = Table<StatementText>;
+using Databases = ResourceTable<sqlite::Connection>;
+using Statements = ResourceTable<StatementText>;
+
+template <class T>
+std::uint32_t add(ResourceTable<T>& table, T item) {
+    static std::atomic<std::uint32_t> next_id = 1;
+    std::uint32_t id;
+    do { id = next_id++; } while (table.get_mut(id));  // in use, 2^32 others later
+    table.put(id, std::move(item));
+    return id;
+}
 
 quor::Threw fail(Agent& agent, std::string_view message) { return agent.throw_error(quor::ErrorType::Error, message); }
 
@@ -85,18 +75,18 @@ ThrowOr<sqlite::Connection> open(Agent& agent, const GivenText& name, sqlite::Ac
 }
 
 ThrowOr<std::uint32_t> database_constructor(Agent& agent, Databases& databases, GivenText name, sqlite::Access access) {
-    return databases.add(TRY(open(agent, name, access)));
+    return add(databases, TRY(open(agent, name, access)));
 }
 
 ThrowOr<void> database_open(Agent& agent, Databases& databases, DatabaseId id, GivenText name, sqlite::Access access) {
     sqlite::Connection connection = TRY(open(agent, name, access));
-    if (sqlite::Connection* const known = databases.find(id)) *known = std::move(connection);
+    if (sqlite::Connection* const known = databases.get_mut(id)) *known = std::move(connection);
     return {};
 }
 
 ThrowOr<void> database_exec(Agent& agent, Databases& databases, PossibleId id, GivenText sql) {
     if (!sql) return agent.throw_type_error("SQL must be a string");
-    sqlite::Connection* const database = databases.find(id);
+    sqlite::Connection* const database = databases.get_mut(id);
     const sqlite::Result<> done = database ? database->execute(*sql) : std::unexpected("The database is closed");
     if (done) return {};
     (void)fail(agent, done.error());
@@ -109,7 +99,7 @@ ThrowOr<void> database_exec(Agent& agent, Databases& databases, PossibleId id, G
 void database_close(Databases& databases, DatabaseId id) { databases.remove(id); }
 
 ThrowOr<void> database_enable_load_extension(Agent& agent, Databases& databases, DatabaseId id, Flag enabled) {
-    sqlite::Connection* const database = databases.find(id);
+    sqlite::Connection* const database = databases.get_mut(id);
     if (!database || !database->allow_extensions(enabled))
         return fail(agent, "Failed to enable/disable extension loading");
     return {};
@@ -121,7 +111,7 @@ ThrowOr<void> database_load_extension(Agent& agent, Databases& databases, Databa
         return agent.throw_type_error("Entry point must be a string or undefined");
     std::optional<std::string> entry_point;
     if (entry.is_string()) entry_point = quor::to_utf8(agent, quor::String(entry));
-    sqlite::Connection* const database = databases.find(id);
+    sqlite::Connection* const database = databases.get_mut(id);
     if (!database || !database->load_extension(*path, entry_point)) return fail(agent, "Failed to load extension");
     return {};
 }
@@ -136,11 +126,11 @@ ThrowOr<void> database_function(Agent& agent, DatabaseId, GivenText name) {
 
 ThrowOr<std::uint32_t> database_prepare(Agent& agent, Statements& statements, DatabaseId, GivenText sql) {
     if (!sql) return agent.throw_type_error("SQL must be a string");
-    return statements.add({*std::move(sql)});
+    return add(statements, StatementText{*std::move(sql)});
 }
 
 std::string statement_source_sql(Statements& statements, StatementId id) {
-    const StatementText* const statement = statements.find(id);
+    const StatementText* const statement = statements.get_mut(id);
     return statement ? statement->sql : "";
 }
 std::string statement_expanded_sql() { return ""; }
@@ -148,7 +138,7 @@ std::string statement_expanded_sql() { return ""; }
 /// Values are bound by their places, named parameters too.
 void statement_set_allow_bare_named_parameters(StatementId) {}
 void statement_set_read_bigints(Statements& statements, StatementId id, Flag flag) {
-    if (StatementText* const statement = statements.find(id)) statement->read_bigints = flag;
+    if (StatementText* const statement = statements.get_mut(id)) statement->read_bigints = flag;
 }
 void statement_finalize(Statements& statements, StatementId id) { statements.remove(id); }
 
@@ -179,7 +169,7 @@ ThrowOr<Run<Rows>> start(Agent& agent, Arguments arguments, Gc gc) {
     Parameter<DatabaseId> database_id;
     Parameter<StatementId> statement_id;
     if (!database_id.read(agent, arguments, 0, gc) || !statement_id.read(agent, arguments, 1, gc)) return quor::Threw{};
-    const StatementText* const known = storage<Statements>(agent).find(statement_id.value);
+    const StatementText* const known = storage<Statements>(agent).get_mut(statement_id.value);
     if (!known) return Run<Rows>{Rows(false)};
 
     // Converting runs script, which may finalize the statement or close the database.
@@ -190,7 +180,7 @@ ThrowOr<Run<Rows>> start(Agent& agent, Arguments arguments, Gc gc) {
         if (!is_storable(parameters[index])) parameters.edit(index) = TRY(quor::ToString(agent, parameters[index], gc));
     }
 
-    Run<Rows> run{Rows(read_bigints), storage<Databases>(agent).find(database_id.value)};
+    Run<Rows> run{Rows(read_bigints), storage<Databases>(agent).get_mut(database_id.value)};
     if (!run.database) return fail(agent, "Database is closed or does not exist");
     auto statement = run.database->prepare(sql);
     if (!statement) return fail(agent, statement.error());

@@ -63,6 +63,7 @@ const readText = (peer, text, shared) =>
     ({ data: load("quillmere:internal/web/clone").deserialize(text, [], shared, peer) });
 
 const receive = (target, peer, kind, text, shared) => {
+    if (kind !== "message" && kind !== "messageerror" && kind !== "packet") return;
     let type = kind, data = null;
     if (kind !== "messageerror") {
         try {
@@ -125,7 +126,7 @@ export const __quillmere_dispatch_worker_event = (id, kind, ...details) => {
         const { 0: message = "", 1: filename = "", 2: line, 3: column, 4: described = message } = details;
         if (!isHeard(worker, "error")) report(described);
         worker.dispatchEvent(__quillmere_make_error_event(message, filename, line | 0, column | 0));
-    } else if (kind === "message" || kind === "messageerror" || kind === "packet") {
+    } else {
         receive(worker, peerOf(worker), kind, details[0], details[1]);
     }
 };
@@ -134,9 +135,7 @@ export const __quillmere_dispatch_worker_event = (id, kind, ...details) => {
 
 const scope = new EventTarget(), parent = makePeer("parent", undefined);
 
-export const __quillmere_dispatch_self_event = (kind, text, shared) => {
-    if (kind === "message" || kind === "messageerror" || kind === "packet") receive(scope, parent, kind, text, shared);
-};
+export const __quillmere_dispatch_self_event = (kind, text, shared) => receive(scope, parent, kind, text, shared);
 
 export const __quillmere_init_worker_globals = name => {
     const members = {

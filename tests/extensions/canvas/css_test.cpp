@@ -100,15 +100,10 @@ TEST(Css, fonts) {
 TEST(Css, lengths) {
     struct Case {
         std::string_view text;
-        double pixels;
-        bool is_length;
+        std::optional<double> pixels;
     } cases[] = {
-        {"2px", 2, true},   {" 1.5 em ", 15, true},     {"-1px", -1, true}, {"1e3px", 1000, true},
-        {"1rem", 0, false}, {"normal", 0, false},       {"px", 0, false},   {"2PX", 0, false},
-        {"2", 0, false},    {"infpx", INFINITY, false},
+        {"2px", 2},     {" 1.5 em ", 15}, {"-1px", -1}, {"1e3px", 1000}, {"1rem", {}},
+        {"normal", {}}, {"px", {}},       {"2PX", {}},  {"2", {}},       {"infpx", {}},
     };
-    for (const auto& [text, pixels, is_valid] : cases) {
-        EXPECT_EQ(parse_length(text, 10), pixels) << text;
-        EXPECT_EQ(is_length(text), is_valid) << text;
-    }
+    for (const auto& [text, pixels] : cases) EXPECT_EQ(parse_length(text, 10), pixels) << text;
 }
