@@ -9,7 +9,7 @@ import {
 } from "quillmere:internal/fetch/mixin";
 import { defineClass, dictionary, isObject, keys, receiver, toText } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
-import { AbortController, AbortSignal } from "quillmere:internal/web/events";
+import { AbortController, AbortSignal } from "quillmere:internal/web/abort";
 
 /// What a request says.
 const newRecord = url => ({

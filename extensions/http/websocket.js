@@ -3,6 +3,7 @@
 import { isToken } from "quillmere:internal/fetch/headers";
 import { Response } from "quillmere:internal/fetch/response";
 import { Blob, bytesOf, isBlob } from "quillmere:internal/file/blob";
+import { acceptValue, messageOf, shakeHands } from "quillmere:internal/http/handshake";
 import { transportOver } from "quillmere:internal/http/transport";
 import {
     apply, call, define, defineClass, defineProperty, isArray, List, receiver, toText, upon,
@@ -13,69 +14,21 @@ import { CloseEvent, ErrorEvent, Event, EventTarget, MessageEvent } from "quillm
 import { queueMicrotask } from "quillmere:internal/web/microtask";
 
 const {
-    clearInterval, decodeText, digest, encodeText, fillRandom, findBytes, httpFields, joinParts, setInterval, streamClose,
-    streamConnect, streamOpen, streamRead, streamWrite, toBase64, webSocketBytes, webSocketFrame,
+    clearInterval, decodeText, encodeText, setInterval, streamClose, streamConnect, streamOpen, webSocketBytes,
+    webSocketFrame,
 } = import.meta.native;
 const { dispatchEvent, addEventListener, removeEventListener } = EventTarget.prototype;
 
 const CONNECTING = 0, OPEN = 1, CLOSING = 2, CLOSED = 3;
 const opcodes = { __proto__: null, more: 0, text: 1, binary: 2, close: 8, ping: 9, pong: 10 };
 const mostBytes = 64 * 1024 * 1024;  // of a message
-const longestHead = 64 * 1024;
 const longBuffer = 1024 * 1024;  // too much to keep for each socket
 
 export const WS_UPGRADE_SYMBOL = Symbol.for("quillmere.ws.upgrade");
 
 const text = bytes => decodeText(bytes, "utf-8", false, true);
 
-/// What a server answers to a key.
-const acceptValue = key => toBase64(digest("SHA-1", encodeText(`${key}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`)));
-
-/// Whoever wants to end a connection with a message for the "error" event.
-class Failure extends Error {}
-const messageOf = (error, otherwise) => (typeof error === "string" ? error : error?.message) || otherwise;
-
-// --- The opening handshake of a client
-
-const readHead = async id => {
-    let bytes = new Uint8Array(0);
-    while (true) {
-        const end = findBytes(bytes, "\r\n\r\n", 0);
-        if (end >= 0) return [text(bytes.subarray(0, end + 2)), bytes.subarray(end + 4)];
-        if (bytes.length > longestHead) throw new Failure("WebSocket handshake response headers too large");
-        const more = await streamRead(id, 8192);
-        if (more.length === 0) throw new Failure("Connection closed during WebSocket handshake");
-        const both = new List();
-        both.push(bytes);
-        both.push(more);
-        bytes = joinParts(both);
-    }
-};
-
-/// Answers the protocol that the server chose and what it sent behind its answer.
-const shakeHands = async (id, url, protocols) => {
-    const random = new Uint8Array(16);
-    fillRandom(random);
-    const key = toBase64(random);
-    const offer = protocols.length ? `Sec-WebSocket-Protocol: ${protocols.join(", ")}\r\n` : "";
-    const request = `GET ${url.pathname || "/"}${url.search} HTTP/1.1\r\nHost: ${url.host}\r\nUpgrade: websocket\r\n`
-        + `Connection: Upgrade\r\nSec-WebSocket-Key: ${key}\r\nSec-WebSocket-Version: 13\r\n${offer}\r\n`;
-    await upon(streamWrite(id, encodeText(request)), undefined, error => {
-        throw new Failure(messageOf(error, "WebSocket handshake write failed"));
-    });
-    const [head, unread] = await readHead(id);
-    const status = Number(head.split(" ", 2)[1]?.trim());
-    const values = { __proto__: null };
-    for (const [name, value] of httpFields(head.slice(head.indexOf("\r\n") + 2))) values[name.toLowerCase()] = value;
-    if (status !== 101 || values["sec-websocket-accept"] !== acceptValue(key)) {
-        throw new Failure(`WebSocket handshake rejected (HTTP ${status || "invalid"})`);
-    }
-    const protocol = values["sec-websocket-protocol"] ?? "";
-    if (protocol && protocols.length && !protocols.includes(protocol)) {
-        throw new Failure(`Server selected unexpected subprotocol '${protocol}'`);
-    }
-    return [protocol, unread];
-};
+// --- A client's way to its server
 
 const connect = async (socket, state, url, protocols) => {
     const id = state.connection = streamOpen(), secure = url.protocol === "wss:";

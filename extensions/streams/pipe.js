@@ -16,7 +16,7 @@ import {
 /// promise tells the rest.
 export const pipe = (source, destination, options, start = undefined) => {
     const { preventAbort, preventCancel, preventClose, signal } = dictionary(options);
-    const signals = signal !== undefined && load("quillmere:internal/web/events");
+    const signals = signal !== undefined && load("quillmere:internal/web/abort");
     const isAborted = signals && signals.internal_abort_signal_aborted(signal);
     if (source.reader || destination.writer) throw new TypeError("Cannot pipe locked streams");
     const reader = acquireReader(source, false), writer = acquireWriter(destination);

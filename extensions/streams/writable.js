@@ -121,12 +121,12 @@ export const closeWrite = state => {
     return result;
 };
 
-const events = () => load("quillmere:internal/web/events");
+const abort = () => load("quillmere:internal/web/abort");
 /// Made for those who ask for it, be it before or after the abort.
 const signalOf = state => {
     if (!state.signal) {
-        state.signal = new (events().AbortSignal)();
-        if (state.aborted) events().abortSignal(state.signal, state.aborted.reason);
+        state.signal = new (abort().AbortSignal)();
+        if (state.aborted) abort().abortSignal(state.signal, state.aborted.reason);
     }
     return state.signal;
 };
@@ -137,7 +137,7 @@ export const abortWrite = (state, reason) => {
     if (state.abortRequest) return state.abortRequest.result;
     // Listeners of the signal run now. They may abort or close the stream.
     state.aborted = { reason };
-    if (state.signal) events().abortSignal(state.signal, reason);
+    if (state.signal) abort().abortSignal(state.signal, reason);
     if (state.abortRequest) return state.abortRequest.result;
     if (isOver()) return resolved();
     const result = newPromise(false);
