@@ -100,9 +100,7 @@ void HttpConnection::begin_body(HttpFraming framing) {
     decoder_.reset();
     arrived_.clear(), encoded_.clear(), ahead_.clear();
     decoded_ = 0;
-    any_encoded_ = false;
-    std::string nothing;
-    body_ended_ = reader_->read(nothing, nothing) == HttpBodyReader::State::End;
+    any_encoded_ = body_ended_ = false;
 }
 
 std::optional<std::string> HttpConnection::arrived_body() {
