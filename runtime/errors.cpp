@@ -1,11 +1,10 @@
-// Errors of scripts as reports show them.
+#include "runtime/errors.h"
 
 #include <filesystem>
 
 #include "engine/bytecode/code.h"
 #include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
-#include "runtime/host_data.h"
 
 namespace quillmere {
 

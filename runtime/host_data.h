@@ -4,6 +4,7 @@
 #include <string>
 #include <vector>
 
+#include "runtime/errors.h"
 #include "runtime/event_loop.h"
 #include "runtime/modules/module_map.h"
 #include "runtime/pending_ops.h"
@@ -61,10 +62,5 @@ template <class State>
 State& storage(Agent& agent) {
     return host_data(agent).states.get<State>();
 }
-
-/// The error that is on its way, as reports show it.
-CoreError take_thrown(Agent& agent, ErrorKind kind, Gc gc);
-/// The same for a value that a promise was rejected with.
-CoreError describe_rejection(Agent& agent, Value reason, ErrorKind kind, Gc gc);
 
 }
