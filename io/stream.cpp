@@ -236,6 +236,7 @@ Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
                                    ENONET,       EOPNOTSUPP, EHOSTUNREACH, ENETUNREACH, EINTR};
     const auto self = shared_from_this();
     const Gate::Turn turn = co_await accepting_.enter();
+    if (closed_) co_return canceled();
     for (bool waited = false;;) {
         sockaddr_in6 peer;  // may have gone before it could be asked for
         socklen_t size = sizeof peer;

@@ -148,7 +148,21 @@ TEST_F(StreamTest, ListensOncePerAddressUnlessItIsShared) {
     EXPECT_EQ(second.error().code, ECANCELED);
 }
 
+TEST_F(StreamTest, GivesAnAcceptThatHasItsTurnTheConnectionInFrontOfTheEnd) {
+    for (int i = 0; i < 2; ++i) EXPECT_TRUE(wait_for(make_stream()->connect("127.0.0.1", port)));
+    Io<std::shared_ptr<Stream>> first, second;
+    start(listener->accept(), first);
+    start(listener->accept(), second);
+    listener->close();
+    run_all();
+    EXPECT_TRUE(first);
+    EXPECT_EQ(second.error().code, ECANCELED);
+}
+
 TEST(Listener, TellsThatDescriptorsHaveRunOut) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "The sanitizers need descriptors themselves.";
+#endif
     const auto channel = std::make_shared<IoChannel>();
     rlimit usual;
     getrlimit(RLIMIT_NOFILE, &usual);
