@@ -5,11 +5,12 @@ import { ReadableStream } from "quillmere:internal/streams/readable";
 import { WritableStream } from "quillmere:internal/streams/writable";
 import { disposable, errors, ioError } from "quillmere-internal:io";
 
+const { connectSocket } = import.meta.native;
 const ops = __quillmere__;
 
 const run = async (operation, ...given) => {
     try {
-        return await ops[operation](...given);
+        return await operation(...given);
     } catch (error) {
         throw ioError(error);
     }
@@ -81,9 +82,9 @@ export class Conn {
     }
     async write(p) {
         if (this.#closed) throw new errors.BadResource("The connection is closed");
-        return p.length === 0 ? 0 : Number(await run("socket_write", this.#rid, p));
+        return p.length === 0 ? 0 : Number(await run(ops.socket_write, this.#rid, p));
     }
-    async closeWrite() { await run("socket_close_write", this.#rid); }
+    async closeWrite() { await run(ops.socket_close_write, this.#rid); }
     close() {
         if (this.#closed) return;
         this.#closed = true;
@@ -129,7 +130,7 @@ export class Listener {
 
     async accept() {
         if (this.#closed) throw new errors.BadResource("Listener has been closed");
-        return new Conn(own, parseJSON(await run("socket_accept", this.#rid)), false);
+        return new Conn(own, parseJSON(await run(ops.socket_accept, this.#rid)), false);
     }
     close() {
         if (this.#closed) return;
@@ -152,26 +153,28 @@ export class Listener {
 disposable(Conn);
 disposable(Listener);
 
-const connect = async (request, tls) => new Conn(own, parseJSON(await run("socket_connect", toJSON(request))), tls);
+const connect = async (request, tls) => new Conn(own, parseJSON(await run(ops.socket_connect, toJSON(request))), tls);
+
+const plain = ({ hostname = "127.0.0.1", port }) => ({ __proto__: null, transport: "tcp", hostname, port: checkPort(port) });
+const encrypted = options => ({ ...plain(options), tls: true, ...tlsOptions(options) });
 
 export const connectConnection = async options => {
-    const { hostname = "127.0.0.1", port, transport, path } = options;
+    const { transport, path } = options;
     if (transport === "unix") return connect({ __proto__: null, transport, path }, false);
     checkTransport(transport);
-    return connect({ __proto__: null, transport: "tcp", hostname, port: checkPort(port) }, false);
+    return connect(plain(options), false);
 };
+export const connectTls = async options => connect(encrypted(options), true);
 
-export const connectTls = async options => {
-    const { hostname = "127.0.0.1", port } = options;
-    return connect(
-        { __proto__: null, transport: "tcp", hostname, port: checkPort(port), tls: true, ...tlsOptions(options) }, true);
-};
+/// A connection that can be given up while it is being made: by abandonSocket().
+export const connectBegun = async (id, options, tls) =>
+    new Conn(own, parseJSON(await run(connectSocket, id, toJSON(tls ? encrypted(options) : plain(options)))), tls);
 
 /// Encrypts a connection. The old object is at its end.
 export const startTls = async (conn, options = {}) => {
     const rid = ridOf(conn);
     detach(conn);
-    const info = await run("socket_start_tls", rid, options.hostname ?? "127.0.0.1", toJSON(tlsOptions(options)));
+    const info = await run(ops.socket_start_tls, rid, options.hostname ?? "127.0.0.1", toJSON(tlsOptions(options)));
     return new Conn(own, parseJSON(info), true);
 };
 

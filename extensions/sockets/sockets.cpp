@@ -17,6 +17,7 @@ constexpr std::uint64_t usual_read = 65536, most_read = 1 << 20;
 
 struct Sockets {
     ResourceTable<std::shared_ptr<Stream>> streams;
+    ResourceTable<std::shared_ptr<Stream>> begun;  // that connectSocket() connects, until it has
     ResourceTable<std::shared_ptr<Listener>> listeners;
 };
 
@@ -118,11 +119,10 @@ Async<Outcome<std::string>> encrypt(Sockets& sockets, std::shared_ptr<Stream> st
     co_return fail(std::string(kind_name(encrypted.error().code)) + ": " + encrypted.error().text);
 }
 
-Async<Outcome<std::string>> connect(IoChannel& channel, Sockets& sockets, ConnectOptions options) {
+Async<Outcome<std::string>> connect(Sockets& sockets, std::shared_ptr<Stream> stream, ConnectOptions options) {
     if (options.transport != "tcp") co_return fail(unsupported(options.transport));
     if (!options.port) co_return fail("TypeError: port is required");
     const std::string host = options.host.value_or("127.0.0.1");
-    const auto stream = std::make_shared<Stream>(channel);
     const Io<> connected = co_await stream->connect(host, *options.port);
     if (!connected) co_return fail(describe(connected.error(), place("connect", host, *options.port)));
     if (!options.encrypts) co_return add_stream(sockets, stream);
@@ -134,9 +134,28 @@ ThrowOr<Options> read_options(Agent& agent, std::string_view what, const std::st
     if (options) return *std::move(options);
     return agent.throw_type_error("Invalid " + std::string(what) + " options: " + options.error());
 }
+std::shared_ptr<Stream> make_stream(Agent& agent) { return std::make_shared<Stream>(*host_data(agent).loop.channel); }
 ThrowOr<> socket_connect(Agent& agent, Sockets& sockets, Text text) {
     ConnectOptions options = TRY(read_options<ConnectOptions>(agent, "connect", text));
-    return to_value(agent, connect(*host_data(agent).loop.channel, sockets, std::move(options)));
+    return to_value(agent, connect(sockets, make_stream(agent), std::move(options)));
+}
+
+// For sockets that may be closed before they are connected: nobody needs to wait for a silent peer then.
+
+std::uint32_t begin_socket(Agent& agent, Sockets& sockets) { return sockets.begun.add(make_stream(agent)); }
+void abandon_socket(Sockets& sockets, U32 id) {
+    if (const auto stream = sockets.begun.remove(id)) (*stream)->close();
+}
+Async<Outcome<std::string>> connect_begun(Sockets& sockets, std::uint32_t id, ConnectOptions options) {
+    const auto stream = sockets.begun.get(id);
+    if (!stream) co_return fail(std::string(socket_closed));
+    Outcome<std::string> connected = co_await connect(sockets, *stream, std::move(options));
+    sockets.begun.remove(id);
+    co_return connected;
+}
+ThrowOr<> connect_socket(Agent& agent, Sockets& sockets, U32 id, Text text) {
+    ConnectOptions options = TRY(read_options<ConnectOptions>(agent, "connect", text));
+    return to_value(agent, connect_begun(sockets, id, std::move(options)));
 }
 
 Io<std::shared_ptr<Listener>> start_listener(IoChannel& channel, const std::string& host, std::uint16_t port,
@@ -254,6 +273,11 @@ constexpr Op ops[] = {
     {"socket_set_nodelay", op<socket_set_nodelay>, 2},
     {"socket_listener_close", op<socket_listener_close>, 1},
 };
+constexpr Op native_ops[] = {
+    {"beginSocket", op<begin_socket>, 0},
+    {"connectSocket", op<connect_socket>, 2},
+    {"abandonSocket", op<abandon_socket>, 1},
+};
 constexpr std::string_view needs[] = {"quillmere:streams"};
 
 }
@@ -264,6 +288,7 @@ constinit const Extension sockets_extension{
     .name = "quillmere:sockets",
     .needs = needs,
     .ops = ops,
+    .native_ops = native_ops,
     .modules = sockets_modules,
     .init = [](HostData& host) { host.states.make<Sockets>(); },
 };

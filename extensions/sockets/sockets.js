@@ -4,12 +4,12 @@
 import { define, isObject, newPromise, reject, resolve, upon } from "quillmere:internal/kit";
 import { ReadableStream } from "quillmere:internal/streams/readable";
 import { WritableStream } from "quillmere:internal/streams/writable";
-import { connectConnection, connectTls, readNext, startTls } from "quillmere:internal/sockets/conn";
+import { connectBegun, readNext, startTls } from "quillmere:internal/sockets/conn";
 
 export { Conn, connectConnection, connectTls, listen, Listener, startTls } from "quillmere-internal:connection";
 export { errors } from "quillmere-internal:io";
 
-const { encodeText } = import.meta.native;
+const { abandonSocket, beginSocket, encodeText } = import.meta.native;
 
 export class SocketError extends TypeError {
     constructor(message) {
@@ -67,7 +67,8 @@ const own = Symbol("Socket");
 export class Socket {
     #target;
     #options;
-    #conn;  // a promise
+    #conn;   // a promise
+    #begun;  // what is to be abandoned while it isn't there
     #opened = newPromise(true);
     #closed = newPromise(true);
     #settled = false;
@@ -79,11 +80,12 @@ export class Socket {
     #readable;
     #writable;
 
-    constructor(token, target, options, conn) {
+    constructor(token, target, options, conn, begun) {
         if (token !== own) throw new TypeError("Illegal constructor; use connect()");
         this.#target = target;
         this.#options = options;
         this.#conn = conn;
+        this.#begun = begun;
         upon(conn, async connected => {
             const alpn = await upon(connected.handshake(), ({ alpnProtocol }) => alpnProtocol, () => null);
             const { remoteAddr, localAddr } = connected;
@@ -141,7 +143,10 @@ export class Socket {
         quietly(() => reason === undefined ? this.#readController.close() : this.#readController.error(reason));
         quietly(() => this.#writeController.error(reason ?? new SocketError("socket is closed")));
     }
-    #closeConnection() { upon(this.#conn, conn => conn.close()); }
+    #closeConnection() {
+        if (this.#begun !== undefined) abandonSocket(this.#begun);
+        upon(this.#conn, conn => conn.close());
+    }
     #finish() {
         if (this.#settled) return;
         this.#settled = true;
@@ -189,6 +194,6 @@ export class Socket {
 
 export const connect = (address, options = undefined) => {
     const target = parseTarget(address), settings = readOptions(options);
-    const conn = settings.secureTransport === "on" ? connectTls({ ...target, ...tlsOptions(settings) }) : connectConnection(target);
-    return new Socket(own, target, settings, conn);
+    const begun = beginSocket(), secure = settings.secureTransport === "on";
+    return new Socket(own, target, settings, connectBegun(begun, { ...target, ...tlsOptions(settings) }, secure), begun);
 };

@@ -93,6 +93,13 @@ await assertRejects(early.opened, "SocketError: SocketError: socket was closed b
 assertEqual(await left, undefined);
 (await nextConn()).close();
 
+// One that is closed while its peer says nothing lets go of the connection.
+const unheard = connect({ hostname, port }, { secureTransport: "on" }), silent = await nextConn();
+await silent.read(buffer);  // the handshake has begun
+await unheard.close();
+while (await silent.read(buffer)) continue;
+silent.close();
+
 // --- What is refused
 listener.close();
 assertEqual((await accepted.next()).done, true);
