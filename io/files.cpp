@@ -10,18 +10,24 @@
 #include "io/descriptor.h"
 #include "io/terminal.h"
 #include "support/error.h"
+#include "support/memory.h"
 #include "support/utf.h"
 
 namespace quillmere {
 
 Io<std::string> read_rest(int file, std::size_t expected, std::size_t most) {
     std::string text;
-    // One byte more than expected, so that the text never moves when the end comes where it should.
-    for (std::size_t step = expected + 1;; step = std::max<std::size_t>(step, 64 << 10)) {
+    // One byte more than expected: then the text never moves when the end comes where it should. Files that the system
+    // makes up let nothing be expected, and some give all they have to the first call.
+    constexpr std::size_t step = 64 << 10;
+    text.reserve(expected > 0 ? expected + 1 : step);
+    expect_filling(text.data(), expected);
+    while (true) {
         ssize_t count = 0;
         const std::size_t size = text.size();
-        text.resize_and_overwrite(size + step, [&](char* data, std::size_t) {
-            count = read(file, data + size, step);
+        const std::size_t room = text.capacity() > size ? text.capacity() - size : step;
+        text.resize_and_overwrite(size + room, [&](char* data, std::size_t) {
+            count = read(file, data + size, room);
             return size + static_cast<std::size_t>(std::max<ssize_t>(count, 0));
         });
         if (count == 0) return text;

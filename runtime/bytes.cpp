@@ -1,5 +1,6 @@
 #include "runtime/bytes.h"
 
+#include "support/memory.h"
 #include "support/number_text.h"
 #include "support/utf.h"
 
@@ -8,6 +9,7 @@ namespace quillmere {
 ByteArray ByteArray::allocate(std::uint64_t size) {
     ByteArray array{quor::BlockPointer::allocate(size, size, false)};
     if (!array.block) throw std::bad_alloc();
+    expect_filling(array.block->data(), size);
     return array;
 }
 

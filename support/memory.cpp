@@ -11,6 +11,10 @@ namespace quillmere {
 
 namespace {
 
+constexpr std::uintptr_t page = 4 << 10;
+/// From here on the C library maps each piece of memory by itself, anew.
+constexpr std::size_t large_piece = 32 << 20;
+
 /// Maps the program's code at once, where it lies in the system's memory anyway.
 int map_code(dl_phdr_info* program, std::size_t, void*) {
     for (int i = 0; i < program->dlpi_phnum; ++i) {
@@ -26,17 +30,22 @@ int map_code(dl_phdr_info* program, std::size_t, void*) {
 }
 
 void take_memory_in_pieces() {
-    constexpr std::uintptr_t page = 4 << 10;
     constexpr std::size_t needed_at_once = 640 << 10;  // by any script
     mallopt(M_TOP_PAD, 4 << 20);                       // large enough for huge pages
     // What is given back serves the next buffer or text.
     mallopt(M_TRIM_THRESHOLD, 64 << 20);
-    mallopt(M_MMAP_THRESHOLD, 32 << 20);
+    mallopt(M_MMAP_THRESHOLD, large_piece);
     void* const block = std::malloc(needed_at_once);
     const auto start = (reinterpret_cast<std::uintptr_t>(block) + page) & ~(page - 1);
     if (block) madvise(reinterpret_cast<void*>(start), needed_at_once - page, MADV_POPULATE_WRITE);
     std::free(block);
     dl_iterate_phdr(map_code, nullptr);
+}
+
+void expect_filling(void* memory, std::size_t size) {
+    if (size < large_piece) return;
+    const auto start = (reinterpret_cast<std::uintptr_t>(memory) + page) & ~(page - 1);
+    madvise(reinterpret_cast<void*>(start), size - page, MADV_HUGEPAGE);
 }
 
 }

@@ -6,6 +6,7 @@
 
 #include "engine/values/convert.h"
 #include "engine/values/hash.h"
+#include "support/memory.h"
 #include "support/number_text.h"
 #include "support/utf.h"
 
@@ -47,6 +48,7 @@ TextBlock* make_block(Heap& heap, std::uint32_t capacity) {
     heap.demand(capacity);
     auto* block = static_cast<TextBlock*>(std::malloc(sizeof(TextBlock) + capacity));
     if (!block) throw std::bad_alloc();
+    quillmere::expect_filling(block, capacity);
     *block = {reinterpret_cast<char*>(block + 1), 0, 0, capacity, 0, &heap.owned_bytes};
     heap.own(capacity);
     return block;

@@ -33,6 +33,9 @@ await withFolder(async folder => {
     fs.copyFileSync("/proc/self/status", b);
     assertEqual(fs.readTextFileSync(b).includes("VmRSS"), true);
     assertEqual(text(fs.readFileSync("/proc/self/status")).includes("VmRSS"), true);
+    // Some of these give what they have to the first call only.
+    assertEqual(fs.readTextFileSync("/proc/sys/kernel/pid_max"), text(fs.readFileSync("/proc/sys/kernel/pid_max")));
+    assertEqual(+fs.readTextFileSync("/proc/sys/kernel/pid_max") > 300, true);
 
     // Information; times come back as they were written
     const time = new Date("2031-07-08T09:10:11.913Z");
