@@ -82,8 +82,11 @@ Io<> copy_file(const char* from, const char* to) {
     Descriptor copy(open(to, O_WRONLY | O_CREAT | O_CLOEXEC, old.st_mode & 0777));
     if (!copy || fstat(copy.number(), &fresh) != 0) return fail();
     if (old.st_dev == fresh.st_dev && old.st_ino == fresh.st_ino) return fail(EINVAL);  // cutting it would empty both
-    if (S_ISREG(fresh.st_mode) && (ftruncate(copy.number(), 0) != 0 || fchmod(copy.number(), old.st_mode & 0777) != 0))
-        return fail();
+    if (S_ISREG(fresh.st_mode)) {
+        // Who may write to somebody else's file can't change its permissions. Nothing is cut before that is known.
+        if (fchmod(copy.number(), old.st_mode & 0777) != 0 && errno != EPERM) return fail();
+        if (ftruncate(copy.number(), 0) != 0) return fail();
+    }
     // The system copies faster, or without copying at all, but not everywhere: files that it makes up seem empty to it.
     // So what it leaves is read and written.
     while (copy_file_range(source.number(), nullptr, copy.number(), nullptr, std::size_t{1} << 30, 0) > 0) {}
