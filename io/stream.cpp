@@ -218,6 +218,12 @@ void Stream::close() {
     if (socket_) socket_->wake();
 }
 
+void Stream::reset() {
+    const linger at_once{.l_onoff = 1, .l_linger = 0};
+    if (socket_) setsockopt(socket_->descriptor(), SOL_SOCKET, SO_LINGER, &at_once, sizeof at_once);
+    close();
+}
+
 // --- Options
 
 bool Stream::set_nodelay(bool on) { return socket_ && set_option(socket_->descriptor(), IPPROTO_TCP, TCP_NODELAY, on); }

@@ -34,6 +34,8 @@ public:
     void end_reads();
     /// In any state: everything that waits ends with ECANCELED.
     void close();
+    /// The same, and the peer learns that it hasn't got everything. It may lose what is still on its way.
+    void reset();
 
     /// Neither closed by the peer nor anything unread.
     bool is_quiet();

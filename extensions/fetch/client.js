@@ -5,12 +5,13 @@
 import { piecesOf } from "quillmere:internal/fetch/body";
 import { getHeader, lowerName } from "quillmere:internal/fetch/headers";
 import { __poolAcquire, __poolRelease, evictOldest } from "quillmere:internal/fetch/pool";
-import { List, upon } from "quillmere:internal/kit";
+import { hasNoBody } from "quillmere:internal/fetch/response";
+import { append, List, upon } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 
 const {
-    btoa, httpBody, httpClose, httpDecode, httpFields, httpIsFree, httpNextResponse, httpSend, httpSendChunk, httpUnread,
-    httpWhole, streamConnect, streamOpen, streamStartTls,
+    btoa, httpArrived, httpBody, httpClose, httpDecode, httpFields, httpIsFree, httpNextResponse, httpSend, httpSendChunk,
+    httpUnread, httpWhole, streamConnect, streamOpen, streamStartTls,
 } = import.meta.native;
 const ops = __quillmere__;
 
@@ -45,8 +46,8 @@ export class Control {
 
 // --- Connections
 
-const proxyFor = url => {
-    const text = ops.internal_fetch_resolve_proxy(url.protocol, withoutBrackets(url.hostname), portOf(url));
+const proxyFor = (protocol, hostname, port) => {
+    const text = ops.internal_fetch_resolve_proxy(protocol, withoutBrackets(hostname), port);
     if (!text) return null;
     try {
         const proxy = new URL(text), { username, password } = proxy;
@@ -102,16 +103,19 @@ const writeRequest = (request, body, via, keep) => {
     let text = `${request.method} ${target} HTTP/1.1\r\nHost: ${url.host}\r\n`;
     const given = { __proto__: null };
     for (const [name, value] of List.from(request.headersList)) {
+        const lowered = lowerName(name);
+        // The body says where it ends. Whatever else a script copies from elsewhere would begin another request.
+        if (lowered === "content-length" || lowered === "transfer-encoding") continue;
         if (/[\r\n]/.test(name) || /[\r\n]/.test(value)) continue;
-        given[lowerName(name)] = true;
+        given[lowered] = true;
         text += `${name}: ${value}\r\n`;
     }
+    if (plainProxy) text += via.login;
     if (!given.accept) text += "Accept: */*\r\n";
     if (!given["user-agent"]) text += `User-Agent: Quillmere/${ops.internal_get_version?.() ?? "0.0.0"}\r\n`;
-    if (plainProxy) text += via.login;
     if (request.streamingUpload) {
-        if (!given["transfer-encoding"]) text += "Transfer-Encoding: chunked\r\n";
-    } else if (!given["content-length"] && (body?.length || /^(POST|PUT|PATCH)$/.test(request.method))) {
+        text += "Transfer-Encoding: chunked\r\n";
+    } else if (body?.length || /^(POST|PUT|PATCH)$/.test(request.method)) {
         text += `Content-Length: ${body?.length ?? 0}\r\n`;
     }
     if (!given.connection) text += `Connection: ${keep ? "keep-alive" : "close"}\r\n`;
@@ -135,8 +139,9 @@ const sendStream = async (control, body) => {
 
 /// The codings of a body, the last one applied at the end. "identity" is none.
 const codingsOf = list => {
-    const codings = new List();
-    for (const item of (getHeader(list, "content-encoding") ?? "").split(",")) {
+    const codings = new List(), named = getHeader(list, "content-encoding");
+    if (named === null) return codings;
+    for (const item of named.split(",")) {
         const name = item.trim().toLowerCase();
         if (name && name !== "identity") codings.push(name);
     }
@@ -145,29 +150,37 @@ const codingsOf = list => {
 const canStream = coding => coding === "gzip" || coding === "x-gzip" || coding === "br" || coding === "zstd";
 const isKnown = coding => canStream(coding) || coding === "deflate";
 
+const decodeError = cause => new Error("Failed to decode Content-Encoding", { cause });
 const decodeAll = (bytes, codings) => {
-    if (codings.length > 4) throw new Error("Failed to decode Content-Encoding");
+    if (codings.length > 4) throw decodeError("too many codings");
     for (let i = codings.length - 1; i >= 0 && bytes.length; i--) {
         try {
             bytes = httpDecode(bytes, codings[i]);
         } catch (cause) {
-            throw new Error("Failed to decode Content-Encoding", { cause });
+            throw decodeError(cause);
         }
     }
     return bytes;
 };
 
-/// The headers of a body that was decoded, whose length is known now or not at all.
-const decodedHeaders = (list, length) => {
+const isChunked = list => /(^|,)\s*chunked\s*(,|$)/i.test(getHeader(list, "transfer-encoding"));
+/// The headers of a body that isn't as it was sent: with its length, where that is known.
+const headersOfBody = (list, wasDecoded, length) => {
     const kept = [];
     let told = length === undefined;
     for (const [name, value] of List.from(list)) {
         const lowered = lowerName(name);
-        if (lowered === "content-encoding" || lowered === "content-length" && told) continue;
-        kept[kept.length] = lowered === "content-length" ? ["Content-Length", `${length}`] : [name, value];
-        told ||= lowered === "content-length";
+        if (lowered === "content-length") {
+            if (!told) append(kept, ["Content-Length", `${length}`]);
+            told = true;
+        } else if (lowered === "transfer-encoding" && length !== undefined) {
+            const left = value.replace(/(^|,)\s*chunked\s*(?=,|$)/gi, "").replace(/^\s*,\s*/, "");
+            if (left) append(kept, [name, left]);
+        } else if (lowered !== "content-encoding" || !wasDecoded) {
+            append(kept, [name, value]);
+        }
     }
-    if (!told) kept[kept.length] = ["Content-Length", `${length}`];
+    if (!told) append(kept, ["Content-Length", `${length}`]);
     return kept;
 };
 
@@ -212,36 +225,51 @@ class Arriving {
     cancel() { this.#end(); }
 }
 
+/// The rest of a body, decoded; undefined when it is longer than `most`.
+const readWhole = (id, most, coding) => upon(httpWhole(id, most, coding), bytes => bytes, reason => {
+    throw `${reason}`.startsWith("content decode failed") ? decodeError(reason) : reason;
+});
+
 /// Reads the answer as far as it has to be. `mayStore(status, list)` says whether the cache wants all of the body, if
 /// that is short.
 const readAnswer = async (control, toHead, key, mayStore) => {
     const { id } = control;
-    let [status, statusText, lines, body] = await httpNextResponse(id, toHead);
-    let headersList = httpFields(lines);
-    if (/close/i.test(getHeader(headersList, "connection"))) key = undefined;
-    const codings = codingsOf(headersList), known = codings.every(isKnown);
-    const [coding] = known && codings.length === 1 && canStream(codings[0]) ? codings : [];
-    const decodesWhole = known && codings.length > 0 && (body !== undefined || coding === undefined);
-    if (body === undefined && decodesWhole) body = await httpWhole(id, Infinity);
-    const isShort = !(getHeader(headersList, "content-length") > longestStored);
-    if (body === undefined && isShort && mayStore(status, headersList)) body = await httpWhole(id, longestStored, coding);
-    if (body === undefined) {
-        if (coding !== undefined) headersList = decodedHeaders(headersList);
-        return { status, statusText, headersList, body: new Arriving(control, coding, key) };
+    const [status, statusText, lines] = await httpNextResponse(id, toHead);
+    const received = httpFields(lines);
+    if (/close/i.test(getHeader(received, "connection"))) key = undefined;
+    const answer = (headersList, body) => ({ status, statusText, headersList, body });
+    const answerWhole = (headersList, body) => {
+        leave(id, key);
+        control.end();
+        return answer(headersList, body);
+    };
+    if (toHead || hasNoBody(status)) return answerWhole(received, null);
+
+    const codings = codingsOf(received), decodes = codings.length > 0 && codings.every(isKnown);
+    const coding = decodes && codings.length === 1 && canStream(codings[0]) ? codings[0] : undefined;
+    const arrived = httpArrived(id, coding);
+    if (decodes && coding === undefined) {
+        const body = decodeAll(arrived ?? await httpWhole(id, Infinity), codings);
+        return answerWhole(headersOfBody(received, true, body.length), body);
     }
-    leave(id, key);
-    control.end();
-    if (decodesWhole) body = decodeAll(body, codings);
-    if (known && codings.length) headersList = decodedHeaders(headersList, body.length);
-    return { status, statusText, headersList, body: body.length ? body : null };
+    const isAsSent = coding === undefined && !isChunked(received);
+    if (isAsSent && arrived) return answerWhole(received, arrived);  // the usual short answer
+    const isShort = !(getHeader(received, "content-length") > longestStored);
+    if (isShort && mayStore(status, received)) {
+        const body = arrived ?? await readWhole(id, longestStored, coding);
+        if (body) return answerWhole(isAsSent ? received : headersOfBody(received, decodes, body.length), body);
+    }
+    const headersList = isAsSent ? received : headersOfBody(received, decodes);
+    return arrived ? answerWhole(headersList, arrived) : answer(headersList, new Arriving(control, coding, key));
 };
 
 /// One exchange: {status, statusText, headersList, body}, the body being null, bytes or an origin of bytes. `control`
 /// ends it on an abort, and is told when the connection is no longer needed.
 export const exchange = async (request, bytes, control, mayStore) => {
-    const url = request.currentURL, via = proxyFor(url), { method } = request;
+    const { currentURL: url, method } = request, { hostname, protocol } = url, port = portOf(url);
+    const via = proxyFor(protocol, hostname, port);
     const keeps = !via && method === "GET" && !bytes?.length && !request.streamingUpload;
-    const key = keeps ? `${url.protocol}//${url.hostname}:${portOf(url)}` : undefined;
+    const key = keeps ? `${protocol}//${hostname}:${port}` : undefined;
     const head = writeRequest(request, bytes, via, keeps);
     for (let idle = keeps ? takeIdle(key) : undefined; ; idle = undefined) {
         try {

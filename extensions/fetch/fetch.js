@@ -6,7 +6,9 @@
 
 import { bytesBody, originBody } from "quillmere:internal/fetch/body";
 import { Control, exchange } from "quillmere:internal/fetch/client";
-import { copyList, findHeader, getHeader, headersOver, lowerName, setHeader } from "quillmere:internal/fetch/headers";
+import {
+    copyList, findHeader, getHeader, getHeadersList, headersOver, lowerName, setHeader,
+} from "quillmere:internal/fetch/headers";
 import { BODY_SYMBOL, STREAMING_UPLOAD_SYMBOL } from "quillmere:internal/fetch/mixin";
 import { Request, requestRecord, signalOf } from "quillmere:internal/fetch/request";
 import { hasNoBody, responseOf } from "quillmere:internal/fetch/response";
@@ -32,7 +34,8 @@ const hook = name => typeof globalThis[name] === "function" ? globalThis[name] :
 // --- Records. A request's and a response's have what the functions above read.
 
 const newRequest = request => {
-    const record = requestRecord(request), url = new URL(record.url), headersList = copyList(record.headerList);
+    const record = requestRecord(request), url = new URL(record.url);
+    const headersList = copyList(getHeadersList(request.headers));
     return {
         url: record.url, method: record.method, headersList, headers: headersOver(headersList, request.headers.guard),
         mode: record.mode, credentials: record.credentials, credentialsMode: record.credentials, cache: record.cache,
@@ -74,8 +77,12 @@ const addHeader = (request, name, value) => {
 
 // --- The network, or the cache in front of it
 
-const usesConditions = request => hasHeader(request, "if-modified-since") || hasHeader(request, "if-none-match")
-    || hasHeader(request, "if-unmodified-since") || hasHeader(request, "if-match") || hasHeader(request, "if-range");
+const usesConditions = ({ headersList }) => {
+    for (let i = 0; i < headersList.length; i++) {
+        if (/^if-((un)?modified-since|(none-)?match|range)$/i.test(headersList[i][0])) return true;
+    }
+    return false;
+};
 
 const addCredentials = request => {
     const { href, origin } = request.currentURL;
@@ -86,9 +93,9 @@ const addCredentials = request => {
     if (login) setHeader(request.headersList, "Authorization", login);
 };
 const keepCookies = (request, response) => {
-    const keep = hook("__handleSetCookie");
-    if (!keep) return;
-    for (const [name, value] of List.from(response.headersList)) {
+    const keep = hook("__handleSetCookie"), { headersList } = response;
+    if (!keep || !findHeader(headersList, "set-cookie")) return;
+    for (const [name, value] of List.from(headersList)) {
         if (lowerName(name) !== "set-cookie") continue;
         try {
             keep(value, request.currentURL.href);
@@ -302,7 +309,7 @@ const listen = (signal, abort) => {
     return () => apply(removeEventListener, signal, ["abort", abort]);
 };
 
-export function fetch(input, init = undefined) {
+export const fetch = function quillmereFetch(input, init = undefined) {
     return call(() => {
         const given = new Request(input, init), request = newRequest(given), signal = signalOf(given);
         const control = new Control(), promise = newPromise(false);
@@ -332,4 +339,4 @@ export function fetch(input, init = undefined) {
         });
         return promise;
     });
-}
+};

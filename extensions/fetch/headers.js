@@ -2,8 +2,7 @@
 // and responses share theirs with their Headers, so nothing here replaces a list behind their back.
 
 import {
-    apply, define, defineClass, defineIterator, getOwnPropertyDescriptor, isArray, isObject, ownKeys, receiver,
-    requireArguments, toText,
+    append, apply, define, defineClass, defineIterator, given, isArray, isObject, keys, receiver, requireArguments, toText,
 } from "quillmere:internal/kit";
 
 const { httpFields } = import.meta.native;
@@ -19,20 +18,35 @@ const isForbidden = name => name in forbiddenNames || name.startsWith("proxy-") 
 
 export const isToken = text => /^[!#$%&'*+\-.^_`|~0-9A-Za-z]+$/.test(text);
 /// Names are compared like this. What isn't ASCII is no name, and no letter of one.
-export const lowerName = name => isToken(name) ? name.toLowerCase() : name;
+export const lowerName = name => {
+    const lowered = name.toLowerCase();
+    return lowered === name || isToken(name) ? lowered : name;
+};
 
-const readValue = value => toText(value).replace(/^[\t\n\r ]+|[\t\n\r ]+$/g, "");
+const readValue = value => {
+    const text = toText(value);
+    if (text.charCodeAt(0) > 32 && text.charCodeAt(text.length - 1) > 32) return text;
+    return text.replace(/^[\t\n\r ]+|[\t\n\r ]+$/g, "");
+};
 
 // --- Lists
 
+const isNamed = (name, lowered) => name === lowered || lowerName(name) === lowered;
 export const findHeader = (list, lowered) => {
-    for (let i = 0; i < list.length; i++) if (lowerName(list[i][0]) === lowered) return list[i];
+    const { length } = lowered;
+    for (let i = 0; i < list.length; i++) {  // some twenty times for each fetch, so calls are saved
+        const entry = list[i];
+        if (entry[0].length === length && isNamed(entry[0], lowered)) return entry;
+    }
 };
 /// All values of a name as one text, or null.
 export const getHeader = (list, lowered) => {
+    const { length } = lowered;
     let combined = null;
     for (let i = 0; i < list.length; i++) {
-        if (lowerName(list[i][0]) === lowered) combined = combined === null ? list[i][1] : `${combined}, ${list[i][1]}`;
+        const entry = list[i];
+        if (entry[0].length !== length || !isNamed(entry[0], lowered)) continue;
+        combined = combined === null ? entry[1] : `${combined}, ${entry[1]}`;
     }
     return combined;
 };
@@ -42,16 +56,15 @@ export const copyList = list => {
     return copy;
 };
 /// The name stays as it was first written.
-const addHeader = (list, name, value) =>
-    define(list, list.length, [findHeader(list, lowerName(name))?.[0] ?? name, value], true);
+const addHeader = (list, name, value) => append(list, [findHeader(list, lowerName(name))?.[0] ?? name, value]);
 /// Leaves the last entry of the name, with the new value.
 export const setHeader = (list, name, value) => {
     const lowered = lowerName(name);
     let kept = false;
     for (let i = list.length - 1; i >= 0; i--) {
-        if (lowerName(list[i][0]) !== lowered) continue;
+        if (!isNamed(list[i][0], lowered)) continue;
         if (kept) removeAt(list, i);
-        else define(list, i, [list[i][0], value], true);
+        else list[i] = [list[i][0], value];
         kept = true;
     }
     if (!kept) addHeader(list, name, value);
@@ -73,7 +86,7 @@ const mayChange = (state, name, value) => {
     if (state.guard === "immutable") throw new TypeError("Cannot change header: headers are immutable");
     return state.guard !== "request" || !isForbidden(name.toLowerCase());
 };
-const append = (state, name, value) => {
+const addGiven = (state, name, value) => {
     name = toText(name);
     value = readValue(value);
     if (mayChange(state, name, value)) addHeader(listOf(state), name, value);
@@ -81,37 +94,31 @@ const append = (state, name, value) => {
 
 const fill = (state, init) => {
     if (init === undefined || init === null) return;
-    if (isObject(init) && findState(init)) {
-        const list = copyList(listOf(findState(init)));
-        for (let i = 0; i < list.length; i++) append(state, list[i][0], list[i][1]);
-    } else if (init[Symbol.iterator] !== undefined && init[Symbol.iterator] !== null) {
+    const others = isObject(init) && findState(init);
+    if (others) {
+        const list = copyList(listOf(others));
+        for (let i = 0; i < list.length; i++) addGiven(state, list[i][0], list[i][1]);
+    } else if ((init[Symbol.iterator] ?? null) !== null) {
         for (let pair of init) {
             if (isObject(pair) && !isArray(pair) && pair.length === undefined) pair = [...pair];
             if (pair.length !== 2) throw new TypeError(`Invalid header: length must be 2, but is ${pair.length}`);
-            append(state, pair[0], pair[1]);
+            addGiven(state, pair[0], pair[1]);
         }
     } else if (isObject(init)) {
-        const names = ownKeys(init);
-        for (let i = 0; i < names.length; i++) {
-            if (typeof names[i] !== "string") continue;
-            if (getOwnPropertyDescriptor(init, names[i])?.enumerable) append(state, names[i], init[names[i]]);
-        }
+        const names = keys(init);
+        for (let i = 0; i < names.length; i++) addGiven(state, names[i], init[names[i]]);
     }
 };
 
 const iterate = defineIterator("Headers Iterator");
-const walk = (headers, select) => iterate({ __proto__: null, list: listOf(stateOf(headers)) }, select);
+const walk = (headers, select) => {
+    stateOf(headers);
+    let list;  // the one that they have when the first entry is asked for
+    return iterate({ __proto__: null, get list() { return list ??= listOf(stateOf(headers)); } }, select);
+};
 
-/// Handed to the constructor in place of contents.
-class Given {
-    constructor(list, guard, lines) {
-        this.list = list;
-        this.guard = guard;
-        this.lines = lines;
-    }
-}
 /// Headers over a list, which they share, or over the lines of a head.
-export const headersOver = (list, guard, lines) => new Headers(new Given(list, guard, lines));
+export const headersOver = (list, guard, lines) => new Headers(given, { list, guard, lines });
 
 export class Headers {
     #state;
@@ -120,11 +127,11 @@ export class Headers {
         stateOf = receiver(findState);
     }
 
-    constructor(init = undefined) {
-        if (init instanceof Given) {
-            this.#state = init;
+    constructor(init = undefined, state = undefined) {
+        if (init === given) {
+            this.#state = state;
         } else {
-            this.#state = new Given([], "none");
+            this.#state = { list: [], guard: "none", lines: undefined };
             fill(this.#state, init);
         }
     }
@@ -132,7 +139,7 @@ export class Headers {
     append(name, value) {
         const state = stateOf(this);
         requireArguments(arguments.length, 2, "Failed to execute 'append' on 'Headers'");
-        append(state, name, value);
+        addGiven(state, name, value);
     }
     set(name, value) {
         const state = stateOf(this);
@@ -147,7 +154,7 @@ export class Headers {
         name = toText(name);
         if (!mayChange(state, name, "")) return;
         const list = listOf(state), lowered = lowerName(name);
-        for (let i = list.length - 1; i >= 0; i--) if (lowerName(list[i][0]) === lowered) removeAt(list, i);
+        for (let i = list.length - 1; i >= 0; i--) if (isNamed(list[i][0], lowered)) removeAt(list, i);
     }
     get(name) {
         const state = stateOf(this);
@@ -162,7 +169,7 @@ export class Headers {
     getSetCookie() {
         const list = listOf(stateOf(this)), values = [];
         for (let i = 0; i < list.length; i++) {
-            if (lowerName(list[i][0]) === "set-cookie") define(values, values.length, list[i][1], true);
+            if (isNamed(list[i][0], "set-cookie")) append(values, list[i][1]);
         }
         return values;
     }
@@ -179,7 +186,7 @@ export class Headers {
     /// Leaves the list to those who share it.
     clear() {
         stateOf(this);
-        this.#state = new Given([], "none");
+        this.#state = { list: [], guard: "none", lines: undefined };
     }
     get headerList() { return listOf(stateOf(this)); }
     get guard() { return stateOf(this).guard; }

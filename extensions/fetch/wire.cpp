@@ -6,11 +6,13 @@
 //     httpSend(id, head, body, tail)  undefined when all went out at once, as nearly always. `body`: text, bytes or
 //                                     undefined; with a `tail`, its length is written between the head and that
 //     httpSendChunk(id, bytes)        likewise; no bytes: the last chunk
-//     httpNextResponse(id, toHead)    [status, reason, fields, body]; the body is undefined unless all of it is there
+//     httpNextResponse(id, toHead)    [status, reason, fields]
+//     httpArrived(id, coding)         the body, if it isn't coded and all of it has come with the head; else undefined
 //     httpBody(id, coding)            the next piece, decoded; empty at the end
 //     httpWhole(id, most, coding)     all that is left; undefined when that is longer, and then nothing is lost
 //     httpIsFree(id)                  whether it can take another exchange
 //     httpClose(id, politely)         a server's last answer must arrive before the connection goes: `politely`
+//     httpReset(id)                   closes it so that the peer learns of an error
 //     httpUnread(id)                  the bytes behind an upgrade. From here on the script uses the stream itself
 //     httpFields(fields)              the list of [name, value]
 //     httpDecode(bytes, coding)       a whole body decoded; throws
@@ -74,19 +76,10 @@ ThrowOr<> to_value(Agent& agent, const HttpRequestMessage& request) {
                            body, quor::boolean(request.stays)});
 }
 
-struct ResponseStart {
-    std::uint32_t id;
-    HttpHead head;
-    std::optional<std::string> body;
-};
-ThrowOr<> to_value(Agent& agent, const ResponseStart& response) {
-    const HttpHead& head = response.head;
-    auto& connections = storage<HttpConnections>(agent).by_id;
-    const auto open = connections.find(response.id);
-    if (!response.body && open != connections.end()) open->second.unread.set(agent.heap, weight_of_unread);
-    const Value body = response.body ? TRY(to_byte_array(agent, *response.body)) : quor::undefined;
-    return list_of(agent, {Value::integer(head.status()), text_of(agent, head[head.first[2]]),
-                           text_of(agent, head[head.lines]), body});
+/// Of a response.
+ThrowOr<> to_value(Agent& agent, const HttpHead& head) {
+    return list_of(
+        agent, {Value::integer(head.status()), text_of(agent, head[head.first[2]]), text_of(agent, head[head.lines])});
 }
 
 namespace {
@@ -118,14 +111,18 @@ ThrowOr<> http_send_chunk(Agent& agent, OpenStreams& streams, U32 id, Bytes byte
     return send(agent, stream_of(agent, streams, id), std::move(chunk));
 }
 
-Async<Io<ResponseStart>> response_start(ConnectionPtr connection, std::uint32_t id, bool to_head) {
-    Io<HttpHead> head = co_await connection->next_response(to_head);
-    if (!head) co_return std::unexpected(std::move(head.error()));
-    co_return ResponseStart{id, *std::move(head), connection->arrived_body()};
+Async<Io<HttpHead>> next_response(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id,
+                                  Flag to_head) {
+    return connection_of(agent, connections, streams, id)->next_response(to_head);
 }
-Async<Io<ResponseStart>> next_response(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id,
-                                       Flag to_head) {
-    return response_start(connection_of(agent, connections, streams, id), id, to_head);
+
+ThrowOr<> arrived(Agent& agent, HttpConnections& connections, U32 id, GivenText coding) {
+    const auto found = connections.by_id.find(id);
+    if (found == connections.by_id.end()) return quor::undefined;
+    auto& [connection, unread] = found->second;
+    if (const auto body = coding ? std::nullopt : connection->arrived_body()) return to_byte_array(agent, *body);
+    unread.set(agent.heap, weight_of_unread);
+    return quor::undefined;
 }
 
 std::optional<Compression> format_of(const GivenText& coding) {
@@ -178,6 +175,11 @@ void http_close(Agent& agent, HttpConnections& connections, OpenStreams& streams
     close_politely(*stream).detach();
 }
 
+void http_reset(HttpConnections& connections, OpenStreams& streams, U32 id) {
+    connections.by_id.erase(id);
+    if (const auto stream = streams.table.remove(id)) (*stream)->reset();
+}
+
 ThrowOr<> unread(Agent& agent, HttpConnections& connections, U32 id) {
     const auto connection = connections.by_id.extract(id);
     return to_byte_array(agent, connection ? connection.mapped().connection->take_unread() : "");
@@ -201,10 +203,12 @@ constexpr Op native_ops[] = {
     {"httpSend", op<http_send>, 4},
     {"httpSendChunk", op<http_send_chunk>, 2},
     {"httpNextResponse", op<next_response>, 2},
+    {"httpArrived", op<arrived>, 2},
     {"httpBody", op<body>, 2},
     {"httpWhole", op<whole>, 3},
     {"httpIsFree", op<is_free>, 1},
     {"httpClose", op<http_close>, 2},
+    {"httpReset", op<http_reset>, 1},
     {"httpUnread", op<unread>, 1},
     {"httpFields", op<fields>, 1},
     {"httpDecode", op<decode>, 2},

@@ -105,14 +105,24 @@ export const requireArguments = (given, required, prefix) => {
 ///         static { stateOf = receiver(self => #state in self && self.#state); }
 ///         get size() { return stateOf(this).bytes.length; }
 export const receiver = (find, message = "Illegal invocation") => self => {
-    const state = isObject(self) && find(self);
+    const state = typeof self === "object" && self !== null && find(self);
     if (!state) throw new TypeError(message);
     return state;
 };
 
+/// What our own sources hand to a constructor before a state that exists already: `new Headers(given, state)`.
+export const given = Symbol("given");
+
 /// Defines a property that scripts can change.
 export const define = (object, key, value, enumerable = false) =>
     defineProperty(object, key, { __proto__: null, value, writable: true, enumerable, configurable: true });
+
+/// Adds an item to the end of an array that scripts see.
+export const append = (array, item) => {
+    const { length } = array;
+    if (length in array) define(array, length, item, true);  // Array.prototype has such an item: setting it may do anything
+    else array[length] = item;
+};
 
 /// Gives `target` the property that `source` has under the name.
 export const copyProperty = (target, source, name) =>

@@ -4,6 +4,9 @@ import { assertEqual, assertRejects } from "../fixtures/check.js";
 const ops = __quillmere__, listener = JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
 const address = `http://${listener.localAddr}`;
 
+const hello = new Uint8Array([  // packed by gzip
+    31, 139, 8, 0, 0, 0, 0, 0, 0, 3, 203, 72, 205, 201, 201, 7, 0, 134, 166, 16, 54, 5, 0, 0, 0,
+]);
 /// By path: what is sent, in pieces. The connection closes behind the last one, unless that is `stay`.
 const stay = Symbol("stay");
 const pages = {
@@ -13,8 +16,12 @@ const pages = {
     "/chunked": ["HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\nContent-Length: 3\r\n\r\n5\r\n0\r", "\n\r\n\r\n3\r\nabc\r\n0\r\n\r\n"],
     "/end": ["HTTP/1.0 200 OK\r\n\r\nto the", " end"],
     "/gzip": ["HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 25\r\n\r\n",
-        new Uint8Array([31, 139, 8, 0, 0, 0, 0, 0, 0, 3, 203, 72, 205, 201, 201, 7, 0, 134, 166, 16, 54, 5, 0, 0, 0])],
+        hello],
     "/coded": ["HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 0\r\n\r\n"],
+    "/chunked-kept": ["HTTP/1.1 200 OK\r\nETag: e\r\nTransfer-Encoding: chunked\r\n\r\n2\r\nhi\r\n0\r\n\r\n"],
+    "/gzip-kept": ["HTTP/1.1 200 OK\r\nETag: e\r\nContent-Encoding: gzip\r\nContent-Length: 25\r\n\r\n", hello],
+    "/gzip-bad": ["HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 3\r\n\r\nabc"],
+    "/gzip-bad-kept": ["HTTP/1.1 200 OK\r\nETag: e\r\nContent-Encoding: gzip\r\nContent-Length: 3\r\n\r\nabc"],
     "/cut": ["HTTP/1.1 200 OK\r\nContent-Length: 10\r\n\r\nhello"],
     "/cut-chunk": ["HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhello\r\n"],
     "/bad-chunk": ["HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhelloworld\r\n0\r\n\r\n"],
@@ -71,6 +78,20 @@ for (const [path, wanted] of [
     ["/moved", "200 2"],
 ]) assertEqual(await read(path), wanted, path);
 
+// Headers that speak of the bytes on the wire don't depend on how those arrive: they stay until the body is read and
+// decoded, and what the cache wants is read at once.
+for (const [path, wanted, method] of [
+    ["/chunked", "Transfer-Encoding,chunked"],
+    ["/chunked-kept", "ETag,e|Content-Length,2"],
+    ["/gzip", ""],
+    ["/gzip-kept", "ETag,e|Content-Length,5"],
+    ["/gzip", "Content-Encoding,gzip|Content-Length,25", "HEAD"],
+]) {
+    const { headers, body } = await fetch(address + path, { method });
+    assertEqual([...headers].join("|"), wanted, path);
+    assertEqual(body === null, method === "HEAD", path);
+}
+
 /// The messages of an error and of what caused it.
 const reasonOf = async promise => {
     try {
@@ -84,11 +105,13 @@ for (const [path, wanted] of [
     ["/cut-chunk", "Error: Unexpected end of chunked body"],
     ["/bad-chunk", "Error: Invalid chunk in the response body"],
     ["/cut-gzip", "Error: content decode failed: unexpected end of the compressed data"],
+    ["/gzip-bad", "Error: content decode failed: corrupt compressed data"],
+    ["/gzip-bad-kept", "TypeError: Network error < Error: Failed to decode Content-Encoding"],
     ["/nonsense", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/two-reasons", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/nothing", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/circle", "TypeError: Network error < Error: Too many redirects"],
-]) assertEqual((await reasonOf(read(path))).replace("Failed to decode Content-Encoding", "").trim(), wanted, path);
+]) assertEqual(await reasonOf(read(path)), wanted, path);
 // With a cache, the body is read before fetch() ends.
 assertEqual((await reasonOf(read("/cut-cached"))).endsWith("Error: Unexpected end of response body"), true);
 
@@ -108,6 +131,9 @@ const ask = async (path, init) => {
     return requests.join(" & ");
 };
 assertEqual(await ask("/", { headers: { "X-A": "b" } }), `GET / HTTP/1.1|${host}|X-A: b|Accept: */*|${agent}|Connection: keep-alive||`);
+// A length that doesn't fit would let the server take what follows for another request.
+assertEqual(await ask("/", { mode: "no-cors", headers: { "Content-Length": "9" } }),
+    `GET / HTTP/1.1|${host}|Accept: */*|${agent}|Connection: keep-alive||`);
 assertEqual(await ask("/see-other", { method: "POST", body: "abc" }),
     `POST /see-other HTTP/1.1|${host}|Content-Type: text/plain;charset=UTF-8|Accept: */*|${agent}|Content-Length: 3|Connection: close||abc`
     + ` & GET / HTTP/1.1|${host}|Accept: */*|${agent}|Connection: keep-alive||`);
