@@ -29,7 +29,9 @@ Async<Io<bool>> HttpConnection::read_more(std::size_t most) {
 /// The text of the next head; none if the input ends before, or is longer than `most`.
 Async<std::optional<std::string>> HttpConnection::next_head(std::size_t most) {
     for (std::size_t searched = 0;;) {
-        while (input_.starts_with("\r\n")) input_.erase(0, 2);  // some send one behind a body
+        std::size_t blank = 0;  // some send an empty line behind a body
+        while (std::string_view(input_).substr(blank).starts_with("\r\n")) blank += 2;
+        input_.erase(0, blank);
         if (const auto length = http_head_length(input_, searched)) {
             std::string text;
             if (*length == input_.size()) {

@@ -282,8 +282,9 @@ HttpBodyReader::State HttpBodyReader::read_chunks(std::string_view input, std::s
             if ((trailer_bytes_ += line.size()) > longest_trailer) return State::Corrupt;
             continue;
         }
+        // A line feed alone ends the line for some readers, who would see other chunks.
         const auto size = read_number(trim(line.substr(0, line.find(';'))), 16);
-        if (!size) return State::Corrupt;
+        if (!size || !is_field_value(line)) return State::Corrupt;
         left_ = *size;
         expected_ = left_ > 0 ? Expected::Data : Expected::Trailer;
     }

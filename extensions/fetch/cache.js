@@ -47,20 +47,18 @@ const readLife = list => {
 
 export const __cacheIsCacheable = (request, { status, headersList }) => {
     if (methodOf(request) !== "GET" || !/^(200|203|300|301|308|410)$/.test(status)) return false;
-    const { maxAge, noStore, noCache } = readControl(headersList);
-    if (noStore || varyNames(headersList).includes("*")) return false;
     const has = name => first(headersList, name) !== undefined;
-    return maxAge !== null || noCache || has("expires") || has("etag") || has("last-modified");
+    const isDated = has("etag") || has("last-modified") || has("expires");
+    if (!isDated && !has("cache-control")) return false;
+    const { maxAge, noStore, noCache } = readControl(headersList);
+    return (isDated || maxAge !== null || noCache) && !noStore && !varyNames(headersList).includes("*");
 };
 
+const sent = (request, name) => first(request.headersList, name) ?? "";
+const varyOf = (request, response) => [...varyNames(response.headersList).map(name => [name, sent(request, name)])];
 /// What one user was told is no answer for another.
-const varyOf = (request, response) => {
-    const names = varyNames(response.headersList), { headersList } = request;
-    if (!names.includes("authorization")) names.push("authorization");
-    return [...names.map(name => [name, first(headersList, name) ?? ""])];
-};
-const matches = (entry, request) =>
-    List.from(entry.vary).every(([name, value]) => (first(request.headersList, name) ?? "") === value);
+const matches = (entry, request) => sent(request, "authorization") === entry.authorization
+    && List.from(entry.vary).every(([name, value]) => sent(request, name) === value);
 
 export const __cacheGet = request => {
     const key = __cacheKey(request), entries = store.get(key);
@@ -81,7 +79,8 @@ export const __cacheStore = (request, response) => {
     const body = response.body instanceof Uint8Array ? response.body.slice() : null;
     const age = parseInt(first(headersList, "age"), 10);
     const entry = {
-        response: { status, statusText, headersList, body }, vary: varyOf(request, response), storedAt: Date.now(),
+        response: { status, statusText, headersList, body }, vary: varyOf(request, response),
+        authorization: sent(request, "authorization"), storedAt: Date.now(),
         age: Number.isNaN(age) ? null : age, ...readLife(headersList),
     };
     const key = __cacheKey(request), entries = store.get(key) ?? new List();

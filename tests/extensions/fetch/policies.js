@@ -136,4 +136,4 @@ table([
 __cacheInvalidate("http://c/x");
 assertEqual(__cacheGet(get(["Accept-Language", "de"])), null);
 for (let i = 0; i < 70; i++) __cacheStore({ url: `http://c/${i}` }, { ...page(["ETag", "e"]), body: new Uint8Array(1 << 20) });
-assertEqual(show([__cacheGet({ url: "http://c/0" }), __cacheGet({ url: "http://c/69" })?.vary.length]), show([null, 1]));
+assertEqual(show([__cacheGet({ url: "http://c/0" }), __cacheGet({ url: "http://c/69" })?.vary.length]), show([null, 0]));
