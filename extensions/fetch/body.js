@@ -1,11 +1,11 @@
 // The bodies of requests and responses. A body is what it was made from: a text, bytes, a stream, or something that has
 // yet to arrive. Its stream is made when somebody asks for it, and most never do.
 
-import { findHeader, setHeader } from "quillmere:internal/fetch/headers";
+import { findHeader } from "quillmere:internal/fetch/headers";
 import { encodeForm } from "quillmere:internal/fetch/multipart";
 import { bytesOf, isBlob } from "quillmere:internal/file/blob";
 import { FormData } from "quillmere:internal/file/form_data";
-import { call, defineClass, isObject, List, load, receiver, upon } from "quillmere:internal/kit";
+import { append, call, defineClass, given, isObject, List, load, receiver, upon } from "quillmere:internal/kit";
 import { URLSearchParams } from "quillmere:internal/url";
 
 const { encodeText, joinParts } = import.meta.native;
@@ -65,23 +65,12 @@ const readAll = async stream => {
     }
 };
 
-/// Handed to the constructor: see the fields of InnerBody.
-class Given {
-    text = undefined;
-    bytes = undefined;
-    origin = undefined;
-    stream = undefined;
-    length = undefined;
-    spent = false;
-}
-const given = fields => {
-    const state = new Given();
-    for (const name in fields) state[name] = fields[name];
-    return new InnerBody(state);
-};
-export const textBody = text => given({ __proto__: null, text });
-export const bytesBody = bytes => given({ __proto__: null, bytes });
-export const originBody = origin => given({ __proto__: null, origin, length: null });
+/// See the fields of InnerBody.
+const newState = (text, bytes, origin, stream, length) =>
+    ({ text, bytes, source: undefined, origin, stream, length, spent: false });
+export const textBody = text => new InnerBody(given, newState(text));
+export const bytesBody = bytes => new InnerBody(given, newState(undefined, bytes));
+export const originBody = origin => new InnerBody(given, newState(undefined, undefined, origin, undefined, null));
 const emptyStream = () => {
     const { ReadableStream } = streams();
     return new ReadableStream({ __proto__: null, start(controller) { controller.close(); } });
@@ -103,23 +92,21 @@ export const isDisturbed = body => {
 };
 
 export class InnerBody {
-    /// `text` or `bytes` of a static body, else the `origin` of its bytes; the `stream` once it was asked for.
+    /// `text` or `bytes` of a static body, and what a script named as its `source`; else the `origin` of its bytes. The
+    /// `stream` once it was asked for.
     #state;
     static { stateOf = receiver(self => #state in self && self.#state); }
 
-    constructor(source) {
-        if (source instanceof Given) {
-            this.#state = source;
-            return;
-        }
-        const state = this.#state = new Given();
+    constructor(source, state = newState()) {
+        this.#state = state;
+        if (source === given) return;
         if (streams().isReadable(source)) {
             state.stream = source;
             state.length = null;
         } else if (source.consumed) {
             state.stream = emptyStream();
         } else {
-            state[typeof source.body === "string" ? "text" : "bytes"] = source.body;
+            state[typeof source.body === "string" ? "text" : "bytes"] = state.source = source.body;
         }
     }
 
@@ -140,7 +127,10 @@ export class InnerBody {
         }
         return state.stream = streamFrom(state.origin ?? new Bytes(bytes));
     }
-    get source() { return bytesIn(stateOf(this)) ?? null; }
+    get source() {
+        const state = stateOf(this);
+        return state.source ?? bytesIn(state) ?? null;
+    }
     get length() {
         const state = stateOf(this);
         return state.length !== undefined ? state.length : bytesIn(state)?.length;
@@ -179,19 +169,20 @@ export class InnerBody {
     clone() {
         const state = stateOf(this);
         if (this.unusable()) throw new TypeError("Cannot clone an unusable body");
+        if (state.source !== undefined) return InnerBody.from(state.source);
         const bytes = bytesIn(state);
         if (bytes) return bytesBody(bytes);
         const { tee } = load("quillmere:internal/streams/pipe");
         const branches = tee(streams().readState(this.stream));
         state.stream = branches[0];
-        return given({ __proto__: null, stream: branches[1], length: state.length });
+        return new InnerBody(given, newState(undefined, undefined, undefined, branches[1], state.length));
     }
     createProxy() { return this.clone(); }
 
     static from(source) {
         if (isObject(source) && source instanceof InnerBody) return source;
         if (isStream(source)) return new InnerBody(source);
-        return typeof source === "string" ? textBody(source) : bytesBody(source ?? new Uint8Array(0));
+        return new InnerBody({ __proto__: null, body: source ?? new Uint8Array(0), consumed: false });
     }
 }
 defineClass(InnerBody);
@@ -207,12 +198,14 @@ const viewOf = value => value instanceof Uint8Array ? value
     : ArrayBuffer.isView(value) ? new Uint8Array(value.buffer, value.byteOffset, value.byteLength) : new Uint8Array(value);
 const isBuffer = value => ArrayBuffer.isView(value) || value instanceof ArrayBuffer;
 
+const textType = "text/plain;charset=UTF-8";
+
 /// The body that a script's value makes, and the type that it has unless somebody names another.
 export const extractBody = value => {
     let body, contentType = null;
     if (typeof value === "string") {
         body = textBody(value);
-        contentType = "text/plain;charset=UTF-8";
+        contentType = textType;
     } else if (!isObject(value)) {
         throw new TypeError("Invalid BodyInit type");
     } else if (isBuffer(value)) {
@@ -262,10 +255,10 @@ export const piecesOf = body => {
 
 export const isStream = value => isObject(value) && streams().isReadable(value);
 
-/// The same; its type goes into the header list, unless that has one.
+/// The same for a message with these headers, which learn of its type unless they name one. A text stays what it is.
 export const readBody = (value, headerList) => {
-    const { body, contentType } = extractBody(value);
-    if (contentType !== null && !findHeader(headerList, "content-type")) setHeader(headerList, "Content-Type", contentType);
+    const { body, contentType } = typeof value === "string" ? { body: value, contentType: textType } : extractBody(value);
+    if (contentType !== null && !findHeader(headerList, "content-type")) append(headerList, ["Content-Type", contentType]);
     return body;
 };
 

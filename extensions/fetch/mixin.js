@@ -2,9 +2,9 @@
 
 import { Blob } from "quillmere:internal/file/blob";
 import { FormData } from "quillmere:internal/file/form_data";
-import { isDisturbed, spend, staticSource } from "quillmere:internal/fetch/body";
+import { isDisturbed, spend, staticSource, textBody } from "quillmere:internal/fetch/body";
 import { parseForm } from "quillmere:internal/fetch/multipart";
-import { call, defineClass, parseJSON, receiver, resolved, upon } from "quillmere:internal/kit";
+import { call, defineClass, given, parseJSON, receiver, resolved, upon } from "quillmere:internal/kit";
 import { URLSearchParams } from "quillmere:internal/url";
 
 const { decodeText } = import.meta.native;
@@ -18,12 +18,13 @@ export const consumeArrayBuffer = body => consumed(body, bytes =>
     bytes.length === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer);
 const toBlob = (parts, type) => new Blob(parts, { __proto__: null, type: type ?? "" });
 export const consumeBlob = (body, type) => consumed(body, bytes => toBlob([bytes], type));
+/// A text as if it had been encoded and decoded.
+const asRead = text => (text.charCodeAt(0) === 0xFEFF ? text.slice(1) : text).toWellFormed();
 export const consumeText = body => {
     const source = staticSource(body);
     if (typeof source !== "string") return consumed(body, toText);
     spend(body);
-    // As if it had been encoded and decoded.
-    return resolved((source.charCodeAt(0) === 0xFEFF ? source.slice(1) : source).toWellFormed());
+    return resolved(asRead(source));
 };
 export const consumeJson = body => upon(consumeText(body), parseJSON, fail);
 
@@ -51,56 +52,74 @@ export const BODY_SYMBOL = Symbol("body"), CONTENT_TYPE_SYMBOL = Symbol("content
 export const STREAMING_UPLOAD_SYMBOL = Symbol("streamingUpload");
 
 let stateOf;
-/// The body for a reader that takes all of it.
-const take = state => {
-    if (state.body === null) throw new TypeError("Body is null");
-    if (state.taken) throw new TypeError("Body has already been consumed");
-    if (state.body.unusable() || isDisturbed(state.body)) throw new TypeError("Body is unusable");
-    state.taken = true;
+/// The body of a state; a text becomes one when somebody asks.
+const bodyOf = state => {
+    if (typeof state.body === "string") {
+        state.body = textBody(state.body);
+        if (state.taken) spend(state.body);
+    }
     return state.body;
 };
+const isUsed = ({ body, taken }) =>
+    taken || body !== null && typeof body !== "string" && (body.unusable() || isDisturbed(body));
 
-/// The body of a request or response for a server or client, which will read it; null when there is none.
-export const takeBody = message => {
-    const state = stateOf(message);
-    return state.body && take(state);
+/// The body of a state for whoever reads all of it: null, a text or an InnerBody.
+export const takeBody = state => {
+    const { body } = state;
+    if (body === null) return null;
+    if (state.taken) throw new TypeError("Body has already been consumed");
+    if (isUsed(state)) throw new TypeError("Body is unusable");
+    state.taken = true;
+    return body;
 };
+const take = state => {
+    const body = bodyOf(state);
+    takeBody(state);
+    return body;
+};
+/// A promise of what `convert` makes of the whole body, or of what stands for none.
+const read = (message, convert, nothing) => call(() => {
+    const state = stateOf(message);
+    return state.body === null ? nothing() : convert(take(state));
+});
 
 /// What Request and Response have in common.
 export class BodyMixin {
+    /// `body`: null, an InnerBody, or a text that nobody has asked for; `taken`: by somebody who reads all of it. Requests
+    /// and responses add what they keep themselves.
     #state;
     static { stateOf = receiver(self => #state in self && self.#state); }
 
-    constructor(body = null, contentType = null) { this.#state = { body, contentType: contentType || null, taken: false }; }
+    constructor(body = null, contentType = null) {
+        this.#state = body === given ? contentType : { body, taken: false, contentType: contentType || null };
+    }
 
-    get [BODY_SYMBOL]() { return stateOf(this).body; }
+    get [BODY_SYMBOL]() { return bodyOf(stateOf(this)); }
     set [BODY_SYMBOL](body) { stateOf(this).body = body; }
     get [CONTENT_TYPE_SYMBOL]() { return stateOf(this).contentType; }
     set [CONTENT_TYPE_SYMBOL](type) { stateOf(this).contentType = type || null; }
 
-    get body() { return stateOf(this).body?.stream ?? null; }
-    get bodyUsed() {
-        const { body, taken } = stateOf(this);
-        return taken || body !== null && (body.unusable() || isDisturbed(body));
+    get body() { return bodyOf(stateOf(this))?.stream ?? null; }
+    get bodyUsed() { return isUsed(stateOf(this)); }
+
+    isNullBody() { return stateOf(this).body === null; }
+    getBody() {
+        const state = stateOf(this);
+        if (state.body === null) throw new TypeError("Body is null");
+        return take(state);
     }
 
-    arrayBuffer() {
-        return call(() => stateOf(this).body ? consumeArrayBuffer(take(stateOf(this))) : new ArrayBuffer(0));
-    }
+    arrayBuffer() { return read(this, consumeArrayBuffer, () => new ArrayBuffer(0)); }
     blob() {
-        return call(() => {
-            const type = this[CONTENT_TYPE_SYMBOL];
-            return stateOf(this).body ? consumeBlob(take(stateOf(this)), type) : toBlob([], type);
-        });
+        return read(this, body => consumeBlob(body, this[CONTENT_TYPE_SYMBOL]), () => toBlob([], this[CONTENT_TYPE_SYMBOL]));
     }
-    bytes() { return call(() => stateOf(this).body ? consumeBytes(take(stateOf(this))) : new Uint8Array(0)); }
+    bytes() { return read(this, consumeBytes, () => new Uint8Array(0)); }
     formData() {
-        return call(() => {
-            if (!stateOf(this).body) throw new TypeError("Could not parse content as FormData");
-            return consumeFormData(take(stateOf(this)), this[CONTENT_TYPE_SYMBOL]);
+        return read(this, body => consumeFormData(body, this[CONTENT_TYPE_SYMBOL]), () => {
+            throw new TypeError("Could not parse content as FormData");
         });
     }
-    json() { return call(() => stateOf(this).body ? consumeJson(take(stateOf(this))) : parseJSON("")); }
-    text() { return call(() => stateOf(this).body ? consumeText(take(stateOf(this))) : ""); }
+    json() { return read(this, consumeJson, () => parseJSON("")); }
+    text() { return read(this, consumeText, () => ""); }
 }
 defineClass(BodyMixin);

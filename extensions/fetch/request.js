@@ -1,13 +1,13 @@
 // Request, after the Fetch Standard.
 
-import { isStream, readBody } from "quillmere:internal/fetch/body";
+import { bytesBody, isStream, readBody } from "quillmere:internal/fetch/body";
 import {
     copyList, fillHeaders, getHeader, getHeadersList, headersOver, isToken,
 } from "quillmere:internal/fetch/headers";
 import {
     BODY_SYMBOL, BodyMixin, CONTENT_TYPE_SYMBOL, STREAMING_UPLOAD_SYMBOL,
 } from "quillmere:internal/fetch/mixin";
-import { defineClass, dictionary, isObject, keys, receiver, toText } from "quillmere:internal/kit";
+import { defineClass, dictionary, given, isObject, keys, receiver, toText } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 import { AbortController, AbortSignal } from "quillmere:internal/web/abort";
 
@@ -23,11 +23,14 @@ const copyRecord = record => {
     return copy;
 };
 
-const readMethod = given => {
-    const method = toText(given), upper = method.toUpperCase();
+const knownMethods = { __proto__: null, DELETE: 1, GET: 1, HEAD: 1, OPTIONS: 1, PATCH: 1, POST: 1, PUT: 1 };
+const readMethod = value => {
+    const method = toText(value);
+    if (method in knownMethods) return method;
+    const upper = method.toUpperCase();
     if (!isToken(method)) throw new TypeError(`'${method}' is not a valid HTTP method`);
     if (upper === "CONNECT" || upper === "TRACE" || upper === "TRACK") throw new TypeError(`Method ${method} is forbidden`);
-    return /^(DELETE|GET|HEAD|OPTIONS|PATCH|POST|PUT)$/.test(upper) ? upper : method;
+    return upper in knownMethods ? upper : method;
 };
 
 const baseURL = () => globalThis.location?.href ?? "http://localhost/";
@@ -45,31 +48,40 @@ const readReferrer = given => {
 
 let stateOf, findState;
 
-/// What a request consists of; handed to the constructor in place of an address.
-class Given {
-    constructor(record, headers, signal = undefined) {
-        this.record = record;
-        this.headers = headers;
-        this.signal = signal;
-    }
-}
-/// A request that a server has received, whose address and headers are only texts until somebody asks for them. `lines` are
-/// those of the head.
-export const receivedRequest = (method, address, lines, body) => {
-    const record = newRecord(undefined);
-    record.method = method;
-    record.address = address;
-    record.headerList = undefined;
-    return new Request(new Given(record, headersOver(undefined, "request", lines)), body);
+/// What a request consists of: see BodyMixin. `received`: what a server has read, [method, path, version, lines, ...]; its
+/// record, address and headers are made when somebody asks for them.
+const newState = (record, body, headers, signal, received, origin) =>
+    ({ body, taken: false, record, headers, signal, received, origin });
+export const receivedRequest = (received, origin) => {
+    const bytes = received[4], body = bytes === undefined ? null : bytesBody(bytes);
+    return new Request(given, newState(undefined, body, undefined, undefined, received, origin));
 };
-const urlOf = record => record.url ??= new URL(record.address).href;
+const recordOf = state => {
+    if (state.record === undefined) {
+        state.record = newRecord(undefined);
+        state.record.method = readMethod(state.received[0]);
+    }
+    return state.record;
+};
+/// Most paths stay as they are in an address: those without anything to encode, and without "/./" or "/../".
+const isPlain = path =>
+    /^\/[\w~!$&()*+,;=:@/.-]*(\?[\w~!$&()*+,;=:@/?.%-]*)?$/.test(path) && !path.includes("/.");
+const urlOf = state => {
+    const record = recordOf(state);
+    if (record.url === undefined) {
+        const { received: { 1: path }, origin } = state, address = origin + path;
+        record.url = isPlain(path) ? address : new URL(address).href;
+    }
+    return record.url;
+};
+const headersOf = state => state.headers ??= headersOver(undefined, "request", state.received[3]);
 /// The signal that a request was given, if any.
 export const signalOf = request => stateOf(request).signal;
 /// The record of a Request, complete.
 export const requestRecord = request => {
-    const { record, headers } = stateOf(request);
-    urlOf(record);
-    record.headerList ??= getHeadersList(headers);
+    const state = stateOf(request), record = recordOf(state);
+    urlOf(state);
+    if (state.received) record.headerList = getHeadersList(headersOf(state));
     return record;
 };
 
@@ -81,12 +93,10 @@ export class Request extends BodyMixin {
     }
 
     constructor(input, init = undefined) {
-        if (input instanceof Given) {
-            super(init);
-            this.#state = input;
-            return;
-        }
-        super();
+        const state = input === given ? init : newState(undefined, null);
+        super(given, state);
+        this.#state = state;
+        if (input === given) return;
         init = dictionary(init);
         let record, fallbackMode, signal, inputBody = null;
         if (isObject(input) && findState(input)) {
@@ -130,55 +140,57 @@ export class Request extends BodyMixin {
         const noCors = record.mode === "no-cors";
         if (noCors && !/^(GET|HEAD|POST)$/.test(record.method)) throw new TypeError("Method not allowed in no-cors mode");
         const headers = headersOver(record.headerList, noCors ? "request-no-cors" : "request");
-        this.#state = new Given(record, headers, signal);
+        state.record = record;
+        state.headers = headers;
+        state.signal = signal;
         if (init.headers !== undefined) fillHeaders(headers, init.headers);
 
-        const given = init.body !== undefined && init.body !== null;
-        if ((given || inputBody) && (record.method === "GET" || record.method === "HEAD")) {
+        const brings = init.body !== undefined && init.body !== null;
+        if ((brings || inputBody) && (record.method === "GET" || record.method === "HEAD")) {
             throw new TypeError("Request with GET/HEAD method cannot have body");
         }
-        if (given) {
+        if (brings) {
             if (isStream(init.body)) {
                 if (init.duplex !== "half") {
                     throw new TypeError("A ReadableStream body requires the 'duplex' member to be 'half'");
                 }
                 this[STREAMING_UPLOAD_SYMBOL] = true;
             }
-            this[BODY_SYMBOL] = readBody(init.body, record.headerList);
+            state.body = readBody(init.body, record.headerList);
         } else if (inputBody) {
             if (input.bodyUsed) throw new TypeError("Cannot construct a Request with a Request that has already been used");
-            this[BODY_SYMBOL] = inputBody.clone();
+            state.body = inputBody.clone();
         }
     }
 
-    get [CONTENT_TYPE_SYMBOL]() { return getHeader(getHeadersList(stateOf(this).headers), "content-type"); }
+    get [CONTENT_TYPE_SYMBOL]() { return getHeader(getHeadersList(this.headers), "content-type"); }
 
-    get method() { return stateOf(this).record.method; }
-    get url() { return urlOf(stateOf(this).record); }
-    get headers() { return stateOf(this).headers; }
-    get mode() { return stateOf(this).record.mode; }
-    get credentials() { return stateOf(this).record.credentials; }
-    get cache() { return stateOf(this).record.cache; }
-    get redirect() { return stateOf(this).record.redirect; }
+    get method() { return recordOf(stateOf(this)).method; }
+    get url() { return urlOf(stateOf(this)); }
+    get headers() { return headersOf(stateOf(this)); }
+    get mode() { return recordOf(stateOf(this)).mode; }
+    get credentials() { return recordOf(stateOf(this)).credentials; }
+    get cache() { return recordOf(stateOf(this)).cache; }
+    get redirect() { return recordOf(stateOf(this)).redirect; }
     get referrer() {
-        const { referrer } = stateOf(this).record;
+        const { referrer } = recordOf(stateOf(this));
         return referrer === "no-referrer" ? "" : referrer === "client" ? "about:client" : referrer;
     }
-    get referrerPolicy() { return stateOf(this).record.referrerPolicy; }
-    get integrity() { return stateOf(this).record.integrity; }
-    get keepalive() { return stateOf(this).record.keepalive; }
-    get isReloadNavigation() { return stateOf(this).record.reloadNavigation; }
-    get isHistoryNavigation() { return stateOf(this).record.historyNavigation; }
+    get referrerPolicy() { return recordOf(stateOf(this)).referrerPolicy; }
+    get integrity() { return recordOf(stateOf(this)).integrity; }
+    get keepalive() { return recordOf(stateOf(this)).keepalive; }
+    get isReloadNavigation() { return recordOf(stateOf(this)).reloadNavigation; }
+    get isHistoryNavigation() { return recordOf(stateOf(this)).historyNavigation; }
     get signal() { return stateOf(this).signal ??= new AbortController().signal; }
     get destination() { return stateOf(this) && ""; }
     get duplex() { return stateOf(this) && "half"; }
     get priority() { return stateOf(this) && "auto"; }
 
     clone() {
-        const { headers, signal } = stateOf(this), body = this[BODY_SYMBOL];
+        const body = this[BODY_SYMBOL];
         if (this.bodyUsed) throw new TypeError("Cannot clone a request that has already been used");
-        const record = copyRecord(requestRecord(this));
-        const copy = new Request(new Given(record, headersOver(record.headerList, headers.guard), signal), body?.clone());
+        const record = copyRecord(requestRecord(this)), headers = headersOver(record.headerList, this.headers.guard);
+        const copy = new Request(given, newState(record, body?.clone() ?? null, headers, signalOf(this)));
         if (this[STREAMING_UPLOAD_SYMBOL]) copy[STREAMING_UPLOAD_SYMBOL] = true;
         return copy;
     }

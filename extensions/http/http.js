@@ -1,19 +1,18 @@
 // serve(): an HTTP/1.1 server. Heads and framing are read natively; what a request is and which bytes answer it is said
 // here.
 
-import { bytesBody, piecesOf, staticSource } from "quillmere:internal/fetch/body";
+import { piecesOf, staticSource, textBody } from "quillmere:internal/fetch/body";
 import { takeBody } from "quillmere:internal/fetch/mixin";
 import { receivedRequest } from "quillmere:internal/fetch/request";
-import { Response } from "quillmere:internal/fetch/response";
+import { findResponse, headerListOf } from "quillmere:internal/fetch/response";
 import { transportOver } from "quillmere:internal/http/transport";
-import { parseJSON, report } from "quillmere:internal/kit";
+import { parseJSON, report, upon } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 import { WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
 
 export { upgradeWebSocket } from "quillmere-internal:websocket";
 
-const { httpClose, httpNextRequest, httpSend, httpSendChunk, httpUnread, streamAccept } = import.meta.native;
-const { getResponse } = Response;
+const { httpClose, httpNextRequest, httpReset, httpSend, httpSendChunk, httpUnread, streamAccept } = import.meta.native;
 const ops = __quillmere__;
 
 const mostRequests = 1000;  // on one connection
@@ -21,10 +20,11 @@ const mostRequests = 1000;  // on one connection
 // --- Answers
 
 /// The lines of a response's head up to where its length belongs, and what they say of the body and the connection.
-const writeHead = ({ status, statusText, headersList }) => {
-    let text = `HTTP/1.1 ${status} ${statusText || "OK"}\r\n`, length, connection;
-    for (let i = 0; i < headersList.length; i++) {
-        const name = headersList[i][0], value = headersList[i][1];
+const writeHead = (state, status, reason) => {
+    const list = headerListOf(state);
+    let text = `HTTP/1.1 ${status} ${state.record.statusText || reason}\r\n`, length, connection;
+    for (let i = 0; i < list.length; i++) {
+        const name = list[i][0], value = list[i][1];
         // Only names of these lengths matter here.
         if (name.length === 14 && name.toLowerCase() === "content-length") {
             length = value;
@@ -58,43 +58,49 @@ const sendPieces = async (id, body, length, chunked) => {
     }
 };
 
-/// Answers a request, and tells whether the connection can take another one.
-const answer = async (id, method, version, response, stays) => {
-    const record = getResponse(response), { status } = record;
-    if (status === 0) return false;
-    const body = takeBody(response), head = writeHead(record);
-    if (head.connection?.includes("close")) stays = false;
-    const tail = head.connection === undefined ? `Connection: ${stays ? "keep-alive" : "close"}\r\n\r\n` : "\r\n";
-    const source = body === null ? "" : staticSource(body);
-
-    const isBodiless = status < 200 || status === 204 || status === 304;
-    if (isBodiless || method === "HEAD") {
-        const length = head.length ?? (isBodiless ? null : body === null ? 0 : body.length);
-        if (source === undefined) piecesOf(body).cancel();
-        await httpSend(id, head.text + (length === null ? "" : `Content-Length: ${length}\r\n`) + tail);
-        return stays;
-    }
-    if (source !== undefined) {
-        const sending = httpSend(id, head.text, source, tail);
-        if (sending) await sending;
-        return stays;
-    }
+/// Answers with a body whose length is not known here. HTTP/1.0 knows no chunks: there, the body ends with the connection.
+const answerPieces = async (id, version, body, head, tail, stays) => {
     if (/^\d+$/.test(head.length)) {
         await httpSend(id, `${head.text}Content-Length: ${head.length}\r\n${tail}`);
         return await sendPieces(id, body, +head.length, false) && stays;
     }
-    if (version === "HTTP/1.0") {  // which knows no chunks: the body ends with the connection
+    if (version === "HTTP/1.0") {
         await httpSend(id, `${head.text}Connection: close\r\n\r\n`);
-        await sendPieces(id, body, undefined, false);
+        if (!await sendPieces(id, body, undefined, false)) httpReset(id);  // or the part would look whole
         return false;
     }
     await httpSend(id, `${head.text}Transfer-Encoding: chunked\r\n${tail}`);
     return await sendPieces(id, body, undefined, true) && stays;
 };
 
+const lengthOf = body => body === null ? 0 : typeof body === "string" ? textBody(body).length : body.length;
+
+/// Answers a request. Tells whether the connection can take another one; a promise of that when sending takes time.
+const answer = (id, { 0: method, 2: version }, response, stays) => {
+    const { status } = response.record;
+    if (status === 0) return false;
+    const body = takeBody(response), head = writeHead(response, status, "OK");
+    if (head.connection?.includes("close")) stays = false;
+    const tail = head.connection === undefined ? `Connection: ${stays ? "keep-alive" : "close"}\r\n\r\n` : "\r\n";
+    const source = body === null ? "" : typeof body === "string" ? body : staticSource(body);
+
+    const isBodiless = status < 200 || status === 204 || status === 304;
+    let sending;
+    if (isBodiless || method === "HEAD") {
+        const length = head.length ?? (isBodiless ? null : lengthOf(body));
+        if (source === undefined) piecesOf(body).cancel();
+        sending = httpSend(id, head.text + (length === null ? "" : `Content-Length: ${length}\r\n`) + tail);
+    } else if (source === undefined) {
+        return answerPieces(id, version, body, head, tail, stays);
+    } else {
+        sending = httpSend(id, head.text, source, tail);
+    }
+    return sending ? upon(sending, () => stays, error => { throw error; }) : stays;
+};
+
 /// Hands the connection to a WebSocket, which closes it.
 const upgrade = async (id, response, socket) => {
-    await httpSend(id, `${writeHead(getResponse(response)).text}\r\n`);
+    await httpSend(id, `${writeHead(response, response.record.status || 101, "Switching Protocols").text}\r\n`);
     const unread = httpUnread(id);
     socket.__attachServerTransport(transportOver(id), unread.length ? unread : null);
 };
@@ -108,15 +114,15 @@ const serveConnection = async (id, { handler, origin }) => {
             const received = await httpNextRequest(id);
             answered = false;
             if (!received) break;
-            const { 0: method, 1: path, 2: version, 3: lines, 4: body } = received;
-            const request = receivedRequest(method, origin + path, lines, body && bytesBody(body));
             handling = true;
-            const response = await handler(request);
-            if (!(response instanceof Response)) throw new TypeError("A handler has to answer a Response");
+            let result = handler(receivedRequest(received, origin));
+            const response = findResponse(result) ?? findResponse(result = await result);
+            if (!response) throw new TypeError("A handler has to answer a Response");
             handling = false;
-            const socket = response[WS_UPGRADE_SYMBOL];
+            const socket = result[WS_UPGRADE_SYMBOL];
             if (typeof socket?.__attachServerTransport === "function") return await upgrade(id, response, socket);
-            stays = await answer(id, method, version, response, received[5] && count < mostRequests);
+            const answering = answer(id, received, response, received[5] && count < mostRequests);
+            stays = typeof answering === "boolean" ? answering : await answering;
             answered = true;
         }
     } catch (error) {
@@ -164,13 +170,16 @@ export async function serve(handlerOrOptions, maybeOptions) {
 
     const shares = parallel > 1 || options.reusePort === true || isWorker;
     const listener = parseJSON(ops.tcp_listen(hostname, `${options.port ?? 8080}`, `${shares}`));
-    if (!listener.success) return report("Failed to create listener:", listener.error);
+    if (!listener.success) {
+        report("Failed to create listener:", listener.error);
+        return;
+    }
     const port = +/\d+$/.exec(listener.localAddr)[0];
     try {
         options.onListen?.({ hostname, port });
     } catch (error) {
         report("onListen callback threw:", error);
     }
-    const host = hostname.includes(":") ? `[${hostname}]` : hostname;
-    await acceptConnections(`${listener.resourceId}`, { handler, origin: `http://${host}:${port}` });
+    const { origin } = new URL(`http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${port}`);
+    await acceptConnections(`${listener.resourceId}`, { handler, origin });
 }

@@ -107,6 +107,12 @@ const calls = {
     "req stream": () => new Request("http://a/", { method: "POST", body: new ReadableStream() }),
     "req input": () => new Request(undefined),
     "req signal bad": () => new Request("http://a/", { signal: {} }),
+    "headers cleared": () => { const h = new Headers({ a: 1 }), keys = h.keys(); h.clear(); h.set("b", 2); return [...keys]; },
+    "body source": () => [new InnerBody({ body: "é", consumed: false }), InnerBody.from("é"), extractBody("é").body].map(b => b.source),
+    "body taken": async () => {
+        const r = new Response("x"), body = r.getBody();
+        return [r.isNullBody(), r.bodyUsed, body === r[BODY_SYMBOL], await consumeText(body)];
+    },
     "headers iterator": () => Object.prototype.toString.call(new Headers().keys()),
     "locked stream": () => { const s = new ReadableStream(); s.getReader(); return new Response(s); },
     "req signal": () => { const r = new Request("http://a/"); return r.signal === r.signal && !r.signal.aborted; },

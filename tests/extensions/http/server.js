@@ -26,6 +26,18 @@ const answers = {
     "/upstream": () => new Response("hello", { headers: { "Content-Length": "99", "Transfer-Encoding": "gzip" } }),
     "/endless": () => new Response(endless()),
     "/error": () => Response.error(),
+    "/breaks": () => new Response(new ReadableStream({
+        pull(controller) {
+            if (this.begun) return controller.error("broken");
+            this.begun = true;
+            controller.enqueue(new TextEncoder().encode("abc"));
+        },
+    })),
+    "/cleared": () => {
+        const response = new Response("hi", { headers: { a: "b" } });
+        response.headers.clear();
+        return response;
+    },
 };
 const { promise: listening, resolve: listens } = Promise.withResolvers?.() ?? (() => {
     const pair = {};
@@ -36,7 +48,7 @@ serve({ port: 0, onListen: listens, handler: request => answers[new URL(request.
 const { port } = await listening;
 
 /// Sends the pieces, one turn apart, and answers all that comes until the server closes, or the reply ends with `end`.
-const exchange = async (pieces, end) => {
+const exchange = async (pieces, end, failure = "") => {
     const { resourceId } = JSON.parse(await ops.tcp_connect_async("127.0.0.1", `${port}`)), id = `${resourceId}`;
     try {
         for (const piece of pieces) {
@@ -46,7 +58,7 @@ const exchange = async (pieces, end) => {
     } catch {}  // refused before it was whole
     let reply = "";
     while (end === undefined || !reply.endsWith(end)) {
-        const more = await ops.tcp_read_async(id, "65536").catch(() => "");
+        const more = await ops.tcp_read_async(id, "65536").catch(() => end = failure);
         if (!more) break;
         reply += more;
     }
@@ -65,8 +77,10 @@ for (const [request, answer] of [
     ["POST /echo HTTP/1.1\r\nX: y\r\nContent-Length: 5\r\n\r\nhello", `${head("200 OK", type, "Content-Length: 12", keep)}POST y hello`],
     ["PUT /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n4;x\r\nabcd\r\n1\r\ne\r\n0\r\nT: u\r\n\r\n",
         `${head("200 OK", type, "Content-Length: 14", keep)}PUT null abcde`],
+    ["post /echo HTTP/1.1\r\n\r\n", `${head("200 OK", type, "Content-Length: 10", keep)}POST null `],
     ["GET /none HTTP/1.1\r\n\r\n", head("204 OK", keep)],
     ["GET /missing HTTP/1.1\r\n\r\n", head("404 OK", "Content-Length: 0", keep)],
+    ["GET /cleared HTTP/1.1\r\n\r\n", `${head("200 OK", "Content-Length: 2", keep)}hi`],
     ["HEAD / HTTP/1.1\r\n\r\n", head("200 OK", type, "Content-Length: 2", keep)],
     ["GET /chunks HTTP/1.1\r\n\r\n", `${head("200 OK", "Transfer-Encoding: chunked", keep)}2\r\nab\r\n1\r\nc\r\n0\r\n\r\n`],
     ["GET /promised HTTP/1.1\r\n\r\n", `${head("200 OK", "Content-Length: 3", keep)}abc`],
@@ -89,6 +103,8 @@ for (const [request, answer] of [
 
 const expecting = await exchange(["POST /echo HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n"], "\r\n\r\n");
 assertEqual(expecting, "HTTP/1.1 100 Continue\r\n\r\n");
+const unended = await exchange(["GET /breaks HTTP/1.0\r\n\r\n"], undefined, " reset");  // the end would look like that of the body
+assertEqual(unended, `${head("200 OK", close)}abc reset`);
 const short = await exchange(["GET /broken HTTP/1.1\r\n\r\n"]);
 assertEqual(short, `${head("200 OK", "Content-Length: 5", keep)}abc`);
 
