@@ -3,6 +3,7 @@
 #include <link.h>
 #include <malloc.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <cstdint>
 #include <cstdlib>
@@ -11,7 +12,7 @@ namespace quillmere {
 
 namespace {
 
-constexpr std::uintptr_t page = 4 << 10;
+constexpr std::uintptr_t page = 4 << 10, huge_page = 2 << 20;
 /// From here on the C library maps each piece of memory by itself, anew.
 constexpr std::size_t large_piece = 32 << 20;
 
@@ -31,13 +32,24 @@ int map_code(dl_phdr_info* program, std::size_t, void*) {
 
 void take_memory_in_pieces() {
     constexpr std::size_t needed_at_once = 640 << 10;  // by any script
-    mallopt(M_TOP_PAD, 4 << 20);                       // large enough for huge pages
+    constexpr int reserved = 60 << 20;                 // less than what free() would give back
+    mallopt(M_TOP_PAD, reserved);
     // What is given back serves the next buffer or text.
     mallopt(M_TRIM_THRESHOLD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, large_piece);
     void* const block = std::malloc(needed_at_once);
+    if (!block) return;
+    mallopt(M_TOP_PAD, 4 << 20);
     const auto start = (reinterpret_cast<std::uintptr_t>(block) + page) & ~(page - 1);
-    if (block) madvise(reinterpret_cast<void*>(start), needed_at_once - page, MADV_POPULATE_WRITE);
+    madvise(reinterpret_cast<void*>(start), needed_at_once - page, MADV_POPULATE_WRITE);
+    // All that lies behind comes in huge pages. The memory up to the first of them stays untouched.
+    const std::uintptr_t behind = start + needed_at_once;
+    const std::uintptr_t border = (behind + huge_page - 1) & ~(huge_page - 1);
+    const auto end = reinterpret_cast<std::uintptr_t>(sbrk(0)) & ~(huge_page - 1);
+    if (border < end && end - border < 2 * reserved) {  // not so where another allocator stands in for the C library's
+        [[gnu::used]] static void* const gap = std::malloc(border - behind);
+        madvise(reinterpret_cast<void*>(border), end - border, MADV_HUGEPAGE);
+    }
     std::free(block);
     dl_iterate_phdr(map_code, nullptr);
 }

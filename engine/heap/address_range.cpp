@@ -196,7 +196,7 @@ void GrowingRange::leave_window() {
     // Shared memory can lie at two places at once: at the front of the range and, instead of the old memory, in the
     // window.
     AddressRange range(size_);
-    void* const shared = mmap(nullptr, window_bytes, readable, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    void* const shared = mmap(nullptr, window_bytes, readable, MAP_SHARED | MAP_ANONYMOUS | MAP_POPULATE, -1, 0);
     if (shared == MAP_FAILED) throw std::bad_alloc();
     std::memcpy(shared, window_, window_bytes);
     constexpr int there = MREMAP_MAYMOVE | MREMAP_FIXED;
@@ -205,6 +205,7 @@ void GrowingRange::leave_window() {
         throw std::bad_alloc();
     }
     QUOR_CHECK(mremap(shared, window_bytes, window_bytes, there, window_) != MAP_FAILED);
+    madvise(range.data(), window_bytes, MADV_POPULATE_WRITE);
     range_ = std::move(range);
 }
 
