@@ -136,10 +136,10 @@ ThrowOr<> construct_on_stack(Agent& agent, Value* base, std::uint32_t count, Obj
 ThrowOr<> Call(Agent& agent, Value function, Value this_value, std::span<const Value> arguments, Gc gc) {
     Value* base = push_call(agent, function, this_value, arguments);
     if (!base) return Threw{};
-    const ClaimStack claimed(agent, base + 2 + arguments.size());
     const auto count = static_cast<std::uint32_t>(arguments.size());
     if (base->tag() == Tag::ECMAScriptFunction) [[likely]]
         return run_function(agent, base, count, gc);
+    const ClaimStack claimed(agent, base + 2 + count);
     return call_on_stack(agent, base, count, gc);
 }
 ThrowOr<> Call(Agent& agent, Value function, Value this_value, std::initializer_list<Value> arguments, Gc gc) {
