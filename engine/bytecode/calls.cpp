@@ -46,7 +46,9 @@ ThrowOr<> revoke_proxy(Agent& agent, Value revoker) {
 
 }
 
-ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new_target, Gc gc) {
+namespace {
+
+ThrowOr<> call_in_frame(Agent& agent, Value* base, std::uint32_t count, Value new_target, Gc gc) {
     TRY(agent.check_stack());
     Frame* frame = agent.frame + 1;
     Value* top = base + 2 + count;
@@ -66,6 +68,15 @@ ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new
     const Arguments arguments(base + 2, count);
     return function.constructor ? function.construct(agent, base[1], arguments, new_target, gc)
                                 : function.function(agent, base[1], arguments, gc);
+}
+
+}
+
+ThrowOr<> call_builtin(Agent& agent, Value* base, std::uint32_t count, Value new_target, Gc gc) {
+    if (const QuickFunction quick = agent.heap[Index<BuiltinFunctionHeapData>(*base)].quick) {
+        if (const Value answer = quick(agent, base[1], Arguments(base + 2, count))) return answer;
+    }
+    return call_in_frame(agent, base, count, new_target, gc);
 }
 
 namespace {

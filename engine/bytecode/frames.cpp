@@ -89,6 +89,17 @@ ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
     return frame ? run(agent, undefined, gc) : Threw{};
 }
 
+std::optional<Difference> difference_of(Agent& agent, Value function) {
+    if (function.tag() != Tag::ECMAScriptFunction || agent.trace) return {};
+    const Code* code = ready_code(agent, code_of(agent.heap, function));
+    if (!code || !code->calls_plainly || code->parameters < 2) return {};
+    const Instruction &first = code->instructions[0], &second = code->instructions[1];
+    if (Op(first.opcode) != Op::SubtractRR || Op(second.opcode) != Op::Return) return {};
+    if (first.a == 1 && first.b == 2) return Difference::Ascending;
+    if (first.a == 2 && first.b == 1) return Difference::Descending;
+    return {};
+}
+
 Frame* unwind(Agent& agent) {
     const bool may_catch = !agent.heap.is_stopped();
     for (;;) {

@@ -22,6 +22,10 @@ ThrowOr<> run_traced(Agent& agent, Value result, bool threw, Gc gc);
 /// Finds the handler of the throw that is on its way and sets its frame up. Null: the throw leaves the loop.
 Frame* unwind(Agent& agent);
 
+/// Whether a function is just (a, b) => a - b, which sorts numbers up, or b - a. Two numbers need no call of it.
+enum class Difference : std::uint8_t { Ascending, Descending };
+std::optional<Difference> difference_of(Agent& agent, Value function);
+
 /// Runs a program: a script, eval code, or a module's body.
 ThrowOr<> run_program(Agent& agent, Index<FunctionCode> program, Slots environment, Value this_value, Gc gc);
 

@@ -150,14 +150,30 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc) {
     for (std::uint32_t i = 0; i < count; ++i) {
         if (!first[i].is_string()) first[i] = TRY(ToString(agent, first[i], gc));
     }
-    String text(first[0]);
-    if (count == 2) return concat(agent, text, String(first[1]));
-    TextBuilder builder;
-    for (std::uint32_t i = 0; i < count; ++i) {
-        const String part(first[i]);
-        builder.add(text_of(agent, part));
+    if (count == 2) return concat(agent, String(first[0]), String(first[1]));
+    const auto for_each_part = [&](auto&& visit) {
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const String part(first[i]);
+            visit(part, text_of(agent, part));
+        }
+    };
+    std::size_t bytes = 0, units = 0;
+    bool may_join = false;  // surrogates where parts meet
+    for_each_part([&](const String& part, std::string_view text) {
+        bytes += text.size(), units += utf16_length(agent, part);
+        may_join = may_join || text.starts_with('\xED');
+    });
+    if (may_join || bytes > max_string_bytes) [[unlikely]] {
+        TextBuilder builder;
+        for_each_part([&](const String&, std::string_view text) { builder.add(text); });
+        return TRY(builder.finish(agent));
     }
-    return TRY(builder.finish(agent));
+    return make_string_of(agent, bytes, units, [&](char* place) {
+        for_each_part([&](const String&, std::string_view text) {
+            std::memcpy(place, text.data(), text.size());
+            place += text.size();
+        });
+    });
 }
 
 // --- Comparisons

@@ -6,6 +6,7 @@
 //         {"clear", 0, clear},                                         // a method
 //         link("constructor", Intrinsic::Map),
 //         {"entries", 0, entries, Intrinsic::MapPrototypeEntries},     // with a handle of its own in the realm
+//         {"get", 1, get, get_quickly},                                // one that mostly needs no frame
 //         getter("size", size),
 //         same_as("[Symbol.iterator]", Intrinsic::MapPrototypeEntries),
 //         tag("Map"),
@@ -24,6 +25,9 @@ namespace quor {
 /// Whether a value is the builtin function with this code, of any realm.
 inline bool is_builtin(const Heap& heap, Value value, NativeFunction code) {
     return value.tag() == Tag::BuiltinFunction && heap[Index<BuiltinFunctionHeapData>(value)].function == code;
+}
+inline bool is_builtin(const Heap& heap, Value value, QuickFunction code) {
+    return value.tag() == Tag::BuiltinFunction && heap[Index<BuiltinFunctionHeapData>(value)].quick == code;
 }
 
 /// A property's name in a table: a text, or "[Symbol.iterator]" and its like.
@@ -59,6 +63,7 @@ struct BuiltinProperty {
     Attributes attributes = HiddenAttributes;
     Intrinsic intrinsic = Intrinsic::None;  // Link, AccessorLink: what it refers to; Method: where the function is kept
     NativeFunction function = nullptr, setter = nullptr;
+    QuickFunction quick = nullptr;
     double number = 0;
     std::string_view text = {};
 
@@ -66,6 +71,8 @@ struct BuiltinProperty {
     consteval BuiltinProperty(BuiltinKey key, std::uint8_t length, NativeFunction function,
                               Intrinsic kept_as = Intrinsic::None)
         : key(key), length(length), intrinsic(kept_as), function(function) {}
+    consteval BuiltinProperty(BuiltinKey key, std::uint8_t length, NativeFunction function, QuickFunction quick)
+        : key(key), length(length), function(function), quick(quick) {}
     /// Anything else: see the functions below.
     consteval BuiltinProperty(Kind kind, BuiltinKey key, Attributes attributes)
         : kind(kind), key(key), attributes(attributes) {}

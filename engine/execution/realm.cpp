@@ -192,6 +192,7 @@ void define_builtins(Agent& agent, Object object, std::span<const BuiltinPropert
             case BuiltinProperty::Method:
                 value = row.intrinsic == Intrinsic::None ? make(row.function, row.length, row.key, "")
                                                          : realm[row.intrinsic];
+                if (row.quick) agent.heap.edit(Index<BuiltinFunctionHeapData>(value)).quick = row.quick;
                 break;
             case BuiltinProperty::Accessor:
                 value = Value(agent.heap

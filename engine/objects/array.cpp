@@ -23,6 +23,15 @@ bool stays_dense(const ArrayHeapData& array, std::uint32_t index) {
     return index / 8 <= array.stored - holes;
 }
 
+/// Nearly always there is one value, and no need to call a function for it.
+[[gnu::always_inline]] inline void copy_values(std::span<const Value> values, Value* place) {
+    if (values.size() == 1) [[likely]] {
+        *place = values[0];
+    } else {
+        std::ranges::copy(values, place);
+    }
+}
+
 /// Makes room for `count` elements.
 void reserve(Heap& heap, ArrayHeapData& array, std::size_t count) {
     if (count <= array.capacity) return;
@@ -310,7 +319,7 @@ bool push_fast(Agent& agent, Object array, std::span<const Value> values) {
         !inherits_no_elements(agent, array))
         return false;
     reserve(agent.heap, record, record.stored + values.size());
-    std::ranges::copy(values, record.elements + record.stored);
+    copy_values(values, record.elements + record.stored);
     record.length = record.stored += static_cast<std::uint32_t>(values.size());
     return true;
 }
@@ -341,8 +350,10 @@ bool define_fast(Agent& agent, Object array, std::uint64_t index, std::span<cons
     if (index != record.stored || record.dictionary || !record.extensible || record.sealed || end > 0xFFFFFFFF ||
         (end > record.length && !record.length_writable))
         return false;
-    reserve(agent.heap, record, end);
-    std::ranges::copy(values, record.elements + index);
+    // An Array that was made with its length is going to be filled.
+    constexpr std::uint32_t sure = 1 << 16;
+    if (end > record.capacity) reserve(agent.heap, record, std::max<std::size_t>(end, std::min(record.length, sure)));
+    copy_values(values, record.elements + index);
     record.stored = static_cast<std::uint32_t>(end);
     record.length = std::max(record.length, record.stored);
     return true;

@@ -10,6 +10,9 @@ struct RealmRecord;
 
 /// The code of a builtin function. `this_value` is good until the first call that takes `gc`; the arguments always are.
 using NativeFunction = ThrowOr<> (*)(Agent&, Value this_value, Arguments, Gc);
+/// What a builtin answers at once: it runs no script, throws nothing, and has no frame, so it doesn't ask for the running
+/// function or realm. Word 0: call the function itself.
+using QuickFunction = Value (*)(Agent&, Value this_value, Arguments);
 /// The code of a builtin constructor. `new_target` is word 0 when it was called without `new`.
 using NativeConstructor = ThrowOr<> (*)(Agent&, Value this_value, Arguments, Value new_target, Gc);
 
@@ -26,7 +29,8 @@ struct BuiltinFunctionHeapData {
         NativeFunction function = nullptr;
         NativeConstructor construct;
     };
-    Value data;  // whatever the code keeps here, or word 0: see running_function()
+    QuickFunction quick = nullptr;  // tried first, unless null
+    Value data;                     // whatever the code keeps here, or word 0: see running_function()
 
     void for_each_handle(auto&& visit) { visit(backing_object), visit(realm), visit(name), visit(data); }
 };

@@ -62,20 +62,6 @@ const std::uint64_t hash_seed = [] {
     return seed;
 }();
 
-StringHeapData::StringHeapData(StringHeapData&& other) noexcept : StringHeapData() { *this = std::move(other); }
-
-StringHeapData& StringHeapData::operator=(StringHeapData&& other) noexcept {
-    this->~StringHeapData();
-    std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof *this);
-    other.bytes = other.units = other.hash = other.interned = 0;
-    return *this;
-}
-
-StringHeapData::~StringHeapData() {
-    if (bytes <= sizeof inline_text || !block || --block->owners > 0) return;
-    release_block(block);
-}
-
 String make_blank_string(Agent& agent, std::size_t bytes, std::size_t units, char*& data) {
     Heap& heap = agent.heap;
     StringHeapData record;
@@ -192,8 +178,18 @@ std::uint64_t hash_text(Heap& heap, const String& string) {
 
 std::strong_ordering compare_text(const Heap& heap, const String& left, const String& right) {
     const std::string_view a = text_of(heap, left), b = text_of(heap, right);
-    std::size_t at = std::ranges::mismatch(a, b).in1 - a.begin();
-    if (at == std::min(a.size(), b.size())) return a.size() <=> b.size();
+    const std::size_t common = std::min(a.size(), b.size());
+    std::size_t at = 0;
+    for (std::uint64_t x, y; at + sizeof x <= common; at += sizeof x) {
+        std::memcpy(&x, a.data() + at, sizeof x);
+        std::memcpy(&y, b.data() + at, sizeof y);
+        if (x != y) {
+            at += std::countr_zero(x ^ y) / 8;
+            break;
+        }
+    }
+    while (at < common && a[at] == b[at]) ++at;
+    if (at == common) return a.size() <=> b.size();
     // Bytes are in the order of code points. That is the order of UTF-16 units too, up to U+D7FF.
     const auto x = static_cast<unsigned char>(a[at]), y = static_cast<unsigned char>(b[at]);
     while ((static_cast<unsigned char>(a[at]) & 0xC0) == 0x80) --at;
@@ -204,11 +200,6 @@ std::strong_ordering compare_text(const Heap& heap, const String& left, const St
         return utf::to_utf16(text.substr(at, end - at));
     };
     return two_points(a) <=> two_points(b);
-}
-
-std::uint32_t utf16_length(const Agent& agent, const String& string) {
-    if (!string.is_inline()) return agent.heap[Index<StringHeapData>(string)].units;
-    return static_cast<std::uint32_t>(utf::utf16_length(text_of(agent, string)));
 }
 
 ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {

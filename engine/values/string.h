@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "engine/execution/agent.h"
+#include "support/utf.h"
 
 namespace quor {
 
@@ -37,9 +38,16 @@ struct StringHeapData {
     };
 
     StringHeapData() = default;
-    StringHeapData(StringHeapData&&) noexcept;
-    StringHeapData& operator=(StringHeapData&&) noexcept;
-    ~StringHeapData();
+    StringHeapData(StringHeapData&& other) noexcept : StringHeapData() { *this = std::move(other); }
+    StringHeapData& operator=(StringHeapData&& other) noexcept {
+        this->~StringHeapData();
+        std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof *this);
+        other.bytes = other.units = other.hash = other.interned = 0;
+        return *this;
+    }
+    ~StringHeapData() {
+        if (bytes > sizeof inline_text && block && --block->owners == 0) release_block(block);
+    }
 
     const char* data() const { return bytes <= sizeof inline_text ? inline_text : text; }
     bool is_ascii() const { return bytes == units; }
@@ -102,9 +110,21 @@ String make_static_string(Agent& agent, std::string_view text);
 /// A new text; bytes that aren't UTF-8 are replaced.
 String make_string_from_utf8(Agent& agent, std::string_view bytes);
 
-std::uint32_t utf16_length(const Agent& agent, const String& string);
+/// Whether UTF-16 units and bytes are the same, as in nearly all texts.
+inline bool is_ascii(const Agent& agent, const String& string) {
+    return string.is_inline() ? string.is_inline_ascii() : agent.heap[Index<StringHeapData>(string)].is_ascii();
+}
+inline std::uint32_t utf16_length(const Agent& agent, const String& string) {
+    if (!string.is_inline()) return agent.heap[Index<StringHeapData>(string)].units;
+    return string.is_inline_ascii() ? string.inline_size()
+                                    : static_cast<std::uint32_t>(quillmere::utf::utf16_length(text_of(agent, string)));
+}
 /// The unit at an index below the length.
-char16_t unit_at(const Agent& agent, const String& string, std::uint32_t index);
+char16_t wide_unit_at(const Agent& agent, const String& string, std::uint32_t index);  // of any text
+inline char16_t unit_at(const Agent& agent, const String& string, std::uint32_t index) {
+    return is_ascii(agent, string) ? static_cast<unsigned char>(text_of(agent, string)[index])
+                                   : wide_unit_at(agent, string, index);
+}
 /// The string of one UTF-16 unit.
 String unit_string(char16_t unit);
 

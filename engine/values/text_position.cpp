@@ -128,11 +128,6 @@ Place find(const Agent& agent, const String& string, std::string_view text, std:
     return place;
 }
 
-bool is_ascii(const Agent& agent, const String& string) {
-    return string.is_inline() ? utf::is_ascii(text_of(agent, string))
-                              : agent.heap[Index<StringHeapData>(string)].is_ascii();
-}
-
 }
 
 void release_block(TextBlock* block) {
@@ -160,9 +155,8 @@ std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset
     return marked.unit(mark) + utf::utf16_length(text.substr(marked.offset(mark), offset - marked.offset(mark))) - half;
 }
 
-char16_t unit_at(const Agent& agent, const String& string, std::uint32_t index) {
+char16_t wide_unit_at(const Agent& agent, const String& string, std::uint32_t index) {
     const std::string_view text = text_of(agent, string);
-    if (is_ascii(agent, string)) return static_cast<unsigned char>(text[index]);
     const Place place = find(agent, string, text, index);
     std::size_t offset = place.offset;
     const char32_t point = utf::next(text, offset);

@@ -161,18 +161,33 @@ public:
     constexpr explicit String(Word word) : Value(word) { QUOR_DEBUG_CHECK(!word || is_string()); }
     /// Inline text: at most 7 bytes of WTF-8.
     constexpr explicit String(std::string_view text) {
-        bits_ = ~std::uint64_t{0};
-        for (std::size_t i = text.size(); i-- > 0;) bits_ = bits_ << 8 | static_cast<unsigned char>(text[i]);
-        bits_ = bits_ << 8 | std::uint64_t(Tag::SmallString);
+        const std::uint64_t rest = ~std::uint64_t{0} << text.size() * 8;
+        bits_ = (rest | packed(text)) << 8 | std::uint64_t(Tag::SmallString);
     }
     static constexpr std::size_t max_inline_bytes = 7;
 
     constexpr bool is_inline() const { return tag() == Tag::SmallString; }
     /// The length of an inline text: 0xFF occurs in no WTF-8 text.
     constexpr std::uint32_t inline_size() const { return 7 - std::countl_one(bits_) / 8; }
+    constexpr bool is_inline_ascii() const {
+        const std::uint64_t text = bits_ << (7 - inline_size()) * 8;  // and the tag, which is ASCII as well
+        return (text & 0x8080808080808080) == 0;
+    }
 
     // Equal texts may be different words: same_text() of engine/values/string.h compares them.
     friend bool operator==(String, String) = delete;
+
+private:
+    /// At most 7 bytes as a number, the first one lowest. Without a loop, since parts of texts are made all the time.
+    static constexpr std::uint64_t packed(std::string_view text) {
+        const std::size_t size = text.size();
+        const auto byte = [&](std::size_t at) { return std::uint64_t{static_cast<unsigned char>(text[at])}; };
+        const auto four = [&](std::size_t at) {
+            return (byte(at) | byte(at + 1) << 8 | byte(at + 2) << 16 | byte(at + 3) << 24) << at * 8;
+        };
+        if (size >= 4) return four(0) | four(size - 4);
+        return size ? byte(0) | byte(size / 2) << size / 2 * 8 | byte(size - 1) << (size - 1) * 8 : 0;
+    }
 };
 
 }

@@ -44,6 +44,7 @@ ThrowOr<void> move_element(Agent& agent, const Scoped<Object>& object, std::int6
 ThrowOr<void> set_length(Agent& agent, Object object, std::int64_t length, Gc gc);
 
 inline ThrowOr<std::int64_t> length_of(Agent& agent, Object object, Gc gc) {
+    if (object.tag() == Tag::Array) return std::int64_t{agent.heap[Index<ArrayHeapData>(object)].length};
     return static_cast<std::int64_t>(TRY(LengthOfArrayLike(agent, object, gc)));
 }
 /// ToIntegerOrInfinity of an argument, counted from the end when it is negative, within [0, length].
@@ -81,6 +82,7 @@ Object CreateArrayIterator(Agent& agent, Object object, CollectionIteratorHeapDa
 namespace array_builtins {
 
 using Method = ThrowOr<>(Agent& agent, Value this_value, Arguments arguments, Gc gc);
+using QuickMethod = Value(Agent& agent, Value this_value, Arguments arguments);  // see QuickFunction
 
 Method every, filter, find, find_index, find_last, find_last_index, for_each, map, some;  // walking.cpp
 Method reduce, reduce_right, flat, flat_map;                                              // folding.cpp
@@ -88,9 +90,10 @@ Method at, includes, index_of, last_index_of;                                   
 Method join, to_string, to_locale_string;                                                 // joining.cpp
 Method sort, to_sorted;                                                                   // sorting.cpp
 Method pop, push, shift, unshift;                                                         // ends.cpp
-Method copy_within, fill, reverse, splice;                                                // rearranging.cpp
-Method concat, slice, to_reversed, to_spliced, with;                                      // copying.cpp
-Method entries, keys, values;                                                             // iterators.cpp
+QuickMethod pop_quickly, push_quickly, shift_quickly;
+Method copy_within, fill, reverse, splice;            // rearranging.cpp
+Method concat, slice, to_reversed, to_spliced, with;  // copying.cpp
+Method entries, keys, values;                         // iterators.cpp
 
 }
 

@@ -77,6 +77,9 @@ ThrowOr<> from(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
 
 /// 23.1.2.2 Array.isArray ( arg )
 ThrowOr<> is_array(Agent& agent, Value, Arguments arguments, Gc) { return boolean(TRY(IsArray(agent, arguments[0]))); }
+Value is_array_quickly(Agent&, Value, Arguments arguments) {
+    return arguments[0].tag() == Tag::Proxy ? Value() : boolean(arguments[0].tag() == Tag::Array);
+}
 
 /// 23.1.2.3 Array.of ( ...items )
 ThrowOr<> of(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
@@ -87,7 +90,7 @@ ThrowOr<> of(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
 }
 
 constexpr BuiltinProperty properties[] = {
-    {"from", 1, from}, {"isArray", 1, is_array},
+    {"from", 1, from}, {"isArray", 1, is_array, is_array_quickly},
     {"of", 0, of},     link("prototype", Intrinsic::ArrayPrototype, Attributes(0)),
     species(),
 };

@@ -21,9 +21,11 @@ ThrowOr<void> set_length_of_popped(Agent& agent, Object object, std::int64_t len
 namespace array_builtins {
 
 /// 23.1.3.23 Array.prototype.push ( ...items )
+Value push_quickly(Agent& agent, Value this_value, Arguments arguments) {
+    if (!this_value.is_object() || !push_fast(agent, Object(this_value), arguments.span())) return {};
+    return Value::integer(agent.heap[Index<ArrayHeapData>(this_value)].length);
+}
 ThrowOr<> push(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
-    if (this_value.is_object() && push_fast(agent, Object(this_value), arguments.span()))
-        return Value::integer(agent.heap[Index<ArrayHeapData>(this_value)].length);
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     std::int64_t length = TRY(length_of(agent, *object, gc));
     if (length + arguments.size() > Value::max_integer) return agent.throw_type_error("Array length overflow");
@@ -34,10 +36,10 @@ ThrowOr<> push(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
 }
 
 /// 23.1.3.22 Array.prototype.pop ( )
+Value pop_quickly(Agent& agent, Value this_value, Arguments) {
+    return this_value.is_object() ? pop_fast(agent, Object(this_value)) : Value();
+}
 ThrowOr<> pop(Agent& agent, Value this_value, Arguments, Gc gc) {
-    if (this_value.is_object()) {
-        if (const Value last = pop_fast(agent, Object(this_value))) return last;
-    }
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     const std::int64_t length = TRY(length_of(agent, *object, gc));
     if (length == 0) {
@@ -51,10 +53,10 @@ ThrowOr<> pop(Agent& agent, Value this_value, Arguments, Gc gc) {
 }
 
 /// 23.1.3.27 Array.prototype.shift ( )
+Value shift_quickly(Agent& agent, Value this_value, Arguments) {
+    return this_value.is_object() ? shift_fast(agent, Object(this_value)) : Value();
+}
 ThrowOr<> shift(Agent& agent, Value this_value, Arguments, Gc gc) {
-    if (this_value.is_object()) {
-        if (const Value first = shift_fast(agent, Object(this_value))) return first;
-    }
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     const std::int64_t length = TRY(length_of(agent, *object, gc));
     if (length == 0) {

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "engine/builtins/array/array.h"
+#include "engine/bytecode/interpreter.h"
 #include "support/stable_sort.h"
 
 namespace quor {
@@ -49,9 +50,10 @@ ThrowOr<void> sort_with_script(Agent& agent, ScopedList<>& values, auto&& compar
 /// A text to sort by: most comparisons end at its first sixteen bytes.
 struct SortKey {
     std::array<std::uint64_t, 2> beginning{};  // compares as the bytes do
-    std::uint32_t position;
+    std::uint32_t position, size;
 
-    SortKey(std::string_view text, std::size_t position) : position(static_cast<std::uint32_t>(position)) {
+    SortKey(std::string_view text, std::size_t position)
+        : position(static_cast<std::uint32_t>(position)), size(static_cast<std::uint32_t>(text.size())) {
         std::memcpy(&beginning, text.data(), std::min(text.size(), sizeof beginning));
         for (std::uint64_t& part : beginning) part = __builtin_bswap64(part);
     }
@@ -78,7 +80,11 @@ ThrowOr<void> sort_primitives_by_text(Agent& agent, ScopedList<>& values, Gc gc)
         texts.push_back(text);
     }
     std::ranges::sort(keys, [&](const SortKey& a, const SortKey& b) {
-        if (by_bytes && a.beginning != b.beginning) return a.beginning < b.beginning;
+        if (by_bytes) {
+            if (a.beginning != b.beginning) return a.beginning < b.beginning;
+            if (std::min(a.size, b.size) <= sizeof SortKey::beginning)  // one is the beginning of the other
+                return a.size == b.size ? a.position < b.position : a.size < b.size;
+        }
         const std::strong_ordering order = compare_text(agent.heap, texts[a.position], texts[b.position]);
         return order == 0 ? a.position < b.position : order < 0;
     });
@@ -94,7 +100,12 @@ ThrowOr<void> sort_primitives_by_text(Agent& agent, ScopedList<>& values, Gc gc)
 ThrowOr<void> sort_values(Agent& agent, ScopedList<>& values, Value comparator_, Gc gc) {
     if (!comparator_.is_undefined()) {
         const Scoped comparator(agent, comparator_);
+        const std::optional<Difference> difference = difference_of(agent, comparator_);
         return sort_with_script(agent, values, [&](Value a, Value b) -> ThrowOr<bool> {
+            if (difference && a.is_number() && b.is_number()) {
+                const double x = number_of(agent.heap, a), y = number_of(agent.heap, b);
+                return (difference == Difference::Ascending ? x - y : y - x) < 0;
+            }
             const Value answer = TRY(Call(agent, *comparator, undefined, {a, b}, gc));
             if (answer.is_integer()) return answer.as_integer() < 0;
             return TRY(ToNumber(agent, answer, gc)) < 0;

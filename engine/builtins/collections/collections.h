@@ -9,11 +9,17 @@ namespace quor {
 /// -0 and 0 are one key.
 inline Value canonical_key(Value key) { return key == minus_zero ? Value::integer(0) : key; }
 
+/// The record of a receiver of the right kind, else null.
+template <class Record>
+Record* record_of(Agent& agent, Value value) {
+    return value.tag() == first_tag_of(TagOf<Record>::pool) ? &agent.heap.edit(Index<Record>(value)) : nullptr;
+}
+
 Object create_collection_iterator(Agent& agent, Tag tag, Object target, CollectionIteratorHeapData::Kind kind);
 
 /// AddEntriesFromIterable and its siblings: calls `adder` with what `iterable` yields, as [key, value] pairs or single
-/// values. `own` is the collection's own method; it runs no script.
-ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, NativeFunction own,
+/// values. `own` is the collection's own method.
+ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, QuickFunction own,
                                 bool pairs, Gc gc);
 
 /// What a constructor of a collection does: a new record with new_target's prototype.

@@ -54,16 +54,16 @@ Object create_collection_iterator(Agent& agent, Tag tag, Object target, Collecti
     return Object(tag, agent.heap.make(record).number());
 }
 
-ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, NativeFunction own,
+ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, QuickFunction own,
                                 bool pairs, Gc gc) {
     const Scoped object(agent, collection);
     const Scoped method(agent, adder);
-    const bool plainly = is_builtin(agent.heap, adder, own);  // then it needs no frame
+    const bool plainly = is_builtin(agent.heap, adder, own);
     const auto add = [&](Value key, Value value) -> ThrowOr<bool> {
         Value values[] = {key, value};
         const std::uint32_t count = pairs ? 2 : 1;
-        TRY(plainly ? own(agent, *object, Arguments(values, count), gc)
-                    : Call(agent, *method, *object, std::span<const Value>(values, count), gc));
+        if (!plainly || !own(agent, *object, Arguments(values, count)))
+            TRY(Call(agent, *method, *object, std::span<const Value>(values, count), gc));
         return true;
     };
     const auto add_pair = [&](Value item) -> ThrowOr<bool> {

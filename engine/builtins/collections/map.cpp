@@ -9,13 +9,15 @@ namespace quor {
 
 namespace {
 
+constexpr std::string_view no_map = "Object is not a Map";
+
 /// The table of the receiver; every method begins with it. Good until the next call that takes `gc`.
 ThrowOr<OrderedTable<MapEntry>*> this_table(Agent& agent, Value value) {
-    if (value.tag() != Tag::Map) return agent.throw_type_error("Object is not a Map");
+    if (value.tag() != Tag::Map) return agent.throw_type_error(no_map);
     return &agent.heap.edit(Index<MapHeapData>(value)).table;
 }
 
-ThrowOr<> set(Agent& agent, Value this_value, Arguments arguments, Gc);
+Value set(Agent& agent, Value this_value, Arguments arguments);
 
 /// 24.1.1.1 Map ( [ iterable ] )
 ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
@@ -54,11 +56,6 @@ ThrowOr<> clear(Agent& agent, Value this_value, Arguments, Gc) {
     return undefined;
 }
 
-/// 24.1.3.3 Map.prototype.delete ( key )
-ThrowOr<> remove(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    return boolean(TRY(this_table(agent, this_value))->erase(agent.heap, canonical_key(arguments[0])));
-}
-
 template <CollectionIteratorHeapData::Kind kind>
 ThrowOr<> iterate(Agent& agent, Value this_value, Arguments, Gc) {
     TRY(this_table(agent, this_value));
@@ -72,23 +69,34 @@ ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     return call_for_each<MapHeapData>(agent, Tag::MapIterator, Object(this_value), arguments, gc);
 }
 
+// These do without a frame: they only throw for what is no Map.
+ThrowOr<> refuse(Agent& agent, Value, Arguments, Gc) { return agent.throw_type_error(no_map); }
+
+/// 24.1.3.3 Map.prototype.delete ( key )
+Value remove(Agent& agent, Value this_value, Arguments arguments) {
+    MapHeapData* const map = record_of<MapHeapData>(agent, this_value);
+    return map ? boolean(map->table.erase(agent.heap, canonical_key(arguments[0]))) : Value();
+}
+
 /// 24.1.3.6 Map.prototype.get ( key )
-ThrowOr<> get(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    OrderedTable<MapEntry>& table = *TRY(this_table(agent, this_value));
-    const std::uint32_t place = table.find(agent.heap, canonical_key(arguments[0]));
-    return place == table.none ? undefined : table.entries[place].value;
+Value get(Agent& agent, Value this_value, Arguments arguments) {
+    MapHeapData* const map = record_of<MapHeapData>(agent, this_value);
+    if (!map) return {};
+    const std::uint32_t place = map->table.find(agent.heap, canonical_key(arguments[0]));
+    return place == map->table.none ? undefined : map->table.entries[place].value;
 }
 
 /// 24.1.3.7 Map.prototype.has ( key )
-ThrowOr<> has(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    OrderedTable<MapEntry>& table = *TRY(this_table(agent, this_value));
-    return boolean(table.find(agent.heap, canonical_key(arguments[0])) != table.none);
+Value has(Agent& agent, Value this_value, Arguments arguments) {
+    MapHeapData* const map = record_of<MapHeapData>(agent, this_value);
+    return map ? boolean(map->table.find(agent.heap, canonical_key(arguments[0])) != map->table.none) : Value();
 }
 
 /// 24.1.3.9 Map.prototype.set ( key, value )
-ThrowOr<> set(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    OrderedTable<MapEntry>& table = *TRY(this_table(agent, this_value));
-    table.entries[table.find_or_insert(agent.heap, canonical_key(arguments[0]))].value = arguments[1];
+Value set(Agent& agent, Value this_value, Arguments arguments) {
+    MapHeapData* const map = record_of<MapHeapData>(agent, this_value);
+    if (!map) return {};
+    map->table.entries[map->table.find_or_insert(agent.heap, canonical_key(arguments[0]))].value = arguments[1];
     return this_value;
 }
 
@@ -100,13 +108,13 @@ ThrowOr<> size(Agent& agent, Value this_value, Arguments, Gc) {
 constexpr BuiltinProperty prototype_properties[] = {
     {"clear", 0, clear},
     link("constructor", Intrinsic::Map),
-    {"delete", 1, remove},
+    {"delete", 1, refuse, remove},
     {"entries", 0, iterate<CollectionIteratorHeapData::Entries>, Intrinsic::MapPrototypeEntries},
     {"forEach", 1, for_each},
-    {"get", 1, get},
-    {"has", 1, has},
+    {"get", 1, refuse, get},
+    {"has", 1, refuse, has},
     {"keys", 0, iterate<CollectionIteratorHeapData::Keys>},
-    {"set", 2, set},
+    {"set", 2, refuse, set},
     getter("size", size),
     {"values", 0, iterate<CollectionIteratorHeapData::Values>},
     same_as("[Symbol.iterator]", Intrinsic::MapPrototypeEntries),

@@ -8,10 +8,12 @@ namespace quor {
 
 namespace {
 
-ThrowOr<> add(Agent& agent, Value this_value, Arguments arguments, Gc);
+constexpr std::string_view no_set = "Object is not a Set";
+
+Value add(Agent& agent, Value this_value, Arguments arguments);
 
 ThrowOr<OrderedTable<SetEntry>*> this_table(Agent& agent, Value value) {
-    if (value.tag() != Tag::Set) return agent.throw_type_error("Object is not a Set");
+    if (value.tag() != Tag::Set) return agent.throw_type_error(no_set);
     return &agent.heap.edit(Index<SetHeapData>(value)).table;
 }
 
@@ -27,22 +29,10 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, 
     return *set;
 }
 
-/// 24.2.4.1 Set.prototype.add ( value )
-ThrowOr<> add(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    OrderedTable<SetEntry>& table = *TRY(this_table(agent, this_value));
-    table.find_or_insert(agent.heap, canonical_key(arguments[0]));
-    return this_value;
-}
-
 /// 24.2.4.2 Set.prototype.clear ( )
 ThrowOr<> clear(Agent& agent, Value this_value, Arguments, Gc) {
     TRY(this_table(agent, this_value))->clear();
     return undefined;
-}
-
-/// 24.2.4.4 Set.prototype.delete ( value )
-ThrowOr<> remove(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    return boolean(TRY(this_table(agent, this_value))->erase(agent.heap, canonical_key(arguments[0])));
 }
 
 template <CollectionIteratorHeapData::Kind kind>
@@ -58,10 +48,27 @@ ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     return call_for_each<SetHeapData>(agent, Tag::SetIterator, Object(this_value), arguments, gc);
 }
 
+// These do without a frame: they only throw for what is no Set.
+ThrowOr<> refuse(Agent& agent, Value, Arguments, Gc) { return agent.throw_type_error(no_set); }
+
+/// 24.2.4.1 Set.prototype.add ( value )
+Value add(Agent& agent, Value this_value, Arguments arguments) {
+    SetHeapData* const set = record_of<SetHeapData>(agent, this_value);
+    if (!set) return {};
+    set->table.find_or_insert(agent.heap, canonical_key(arguments[0]));
+    return this_value;
+}
+
+/// 24.2.4.4 Set.prototype.delete ( value )
+Value remove(Agent& agent, Value this_value, Arguments arguments) {
+    SetHeapData* const set = record_of<SetHeapData>(agent, this_value);
+    return set ? boolean(set->table.erase(agent.heap, canonical_key(arguments[0]))) : Value();
+}
+
 /// 24.2.4.8 Set.prototype.has ( value )
-ThrowOr<> has(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    OrderedTable<SetEntry>& table = *TRY(this_table(agent, this_value));
-    return boolean(table.find(agent.heap, canonical_key(arguments[0])) != table.none);
+Value has(Agent& agent, Value this_value, Arguments arguments) {
+    SetHeapData* const set = record_of<SetHeapData>(agent, this_value);
+    return set ? boolean(set->table.find(agent.heap, canonical_key(arguments[0])) != set->table.none) : Value();
 }
 
 /// 24.2.4.14 get Set.prototype.size
@@ -70,13 +77,13 @@ ThrowOr<> size(Agent& agent, Value this_value, Arguments, Gc) {
 }
 
 constexpr BuiltinProperty prototype_properties[] = {
-    {"add", 1, add},
+    {"add", 1, refuse, add},
     {"clear", 0, clear},
     link("constructor", Intrinsic::Set),
-    {"delete", 1, remove},
+    {"delete", 1, refuse, remove},
     {"entries", 0, iterate<CollectionIteratorHeapData::Entries>},
     {"forEach", 1, for_each},
-    {"has", 1, has},
+    {"has", 1, refuse, has},
     same_as("keys", Intrinsic::SetPrototypeValues),
     getter("size", size),
     {"values", 0, iterate<CollectionIteratorHeapData::Values>, Intrinsic::SetPrototypeValues},

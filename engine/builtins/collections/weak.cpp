@@ -8,8 +8,8 @@ namespace quor {
 
 namespace {
 
-ThrowOr<> weak_map_set(Agent& agent, Value this_value, Arguments arguments, Gc);
-ThrowOr<> weak_set_add(Agent& agent, Value this_value, Arguments arguments, Gc);
+Value weak_map_set(Agent& agent, Value this_value, Arguments arguments);
+Value weak_set_add(Agent& agent, Value this_value, Arguments arguments);
 
 /// 9.13 CanBeHeldWeakly: objects, and symbols that Symbol.for didn't make
 bool CanBeHeldWeakly(const Heap& heap, Value value) {
@@ -21,11 +21,6 @@ Threw throw_invalid_weak_key(Agent& agent, Value value) {
 }
 
 // --- WeakMap
-
-ThrowOr<WeakTable<MapEntry>*> this_map(Agent& agent, Value value) {
-    if (value.tag() != Tag::WeakMap) return agent.throw_type_error("Object is not a WeakMap");
-    return &agent.heap.edit(Index<WeakMapHeapData>(value)).table;
-}
 
 /// 24.3.1.1 WeakMap ( [ iterable ] )
 ThrowOr<> construct_weak_map(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
@@ -40,34 +35,36 @@ ThrowOr<> construct_weak_map(Agent& agent, Value, Arguments arguments, Value new
 }
 
 /// 24.3.3.2 WeakMap.prototype.delete ( key )
-ThrowOr<> weak_map_delete(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    return boolean(TRY(this_map(agent, this_value))->erase(agent.heap, arguments[0]));
+Value weak_map_delete(Agent& agent, Value this_value, Arguments arguments) {
+    WeakMapHeapData* const map = record_of<WeakMapHeapData>(agent, this_value);
+    return map ? boolean(map->table.erase(agent.heap, arguments[0])) : Value();
 }
 /// 24.3.3.3 WeakMap.prototype.get ( key )
-ThrowOr<> weak_map_get(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    WeakTable<MapEntry>& table = *TRY(this_map(agent, this_value));
-    const std::uint32_t place = table.find(agent.heap, arguments[0]);
-    return place == table.none ? undefined : table.entries[place].value;
+Value weak_map_get(Agent& agent, Value this_value, Arguments arguments) {
+    WeakMapHeapData* const map = record_of<WeakMapHeapData>(agent, this_value);
+    if (!map) return {};
+    const std::uint32_t place = map->table.find(agent.heap, arguments[0]);
+    return place == map->table.none ? undefined : map->table.entries[place].value;
 }
 /// 24.3.3.4 WeakMap.prototype.has ( key )
-ThrowOr<> weak_map_has(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    WeakTable<MapEntry>& table = *TRY(this_map(agent, this_value));
-    return boolean(table.find(agent.heap, arguments[0]) != table.none);
+Value weak_map_has(Agent& agent, Value this_value, Arguments arguments) {
+    WeakMapHeapData* const map = record_of<WeakMapHeapData>(agent, this_value);
+    return map ? boolean(map->table.find(agent.heap, arguments[0]) != map->table.none) : Value();
 }
 /// 24.3.3.5 WeakMap.prototype.set ( key, value )
-ThrowOr<> weak_map_set(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    WeakTable<MapEntry>& table = *TRY(this_map(agent, this_value));
-    if (!CanBeHeldWeakly(agent.heap, arguments[0])) return throw_invalid_weak_key(agent, arguments[0]);
-    table.entries[table.find_or_insert(agent.heap, arguments[0])].value = arguments[1];
+Value weak_map_set(Agent& agent, Value this_value, Arguments arguments) {
+    WeakMapHeapData* const map = record_of<WeakMapHeapData>(agent, this_value);
+    if (!map || !CanBeHeldWeakly(agent.heap, arguments[0])) return {};
+    map->table.entries[map->table.find_or_insert(agent.heap, arguments[0])].value = arguments[1];
     return this_value;
+}
+/// What is left for a frame: they throw for another receiver, set() also for a key that can't be held weakly.
+ThrowOr<> refuse_map(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    if (this_value.tag() != Tag::WeakMap) return agent.throw_type_error("Object is not a WeakMap");
+    return throw_invalid_weak_key(agent, arguments[0]);
 }
 
 // --- WeakSet
-
-ThrowOr<WeakTable<SetEntry>*> this_set(Agent& agent, Value value) {
-    if (value.tag() != Tag::WeakSet) return agent.throw_type_error("Expected this to be WeakSet");
-    return &agent.heap.edit(Index<WeakSetHeapData>(value)).table;
-}
 
 /// 24.4.1.1 WeakSet ( [ iterable ] )
 ThrowOr<> construct_weak_set(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
@@ -82,20 +79,26 @@ ThrowOr<> construct_weak_set(Agent& agent, Value, Arguments arguments, Value new
 }
 
 /// 24.4.3.1 WeakSet.prototype.add ( value )
-ThrowOr<> weak_set_add(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    WeakTable<SetEntry>& table = *TRY(this_set(agent, this_value));
-    if (!CanBeHeldWeakly(agent.heap, arguments[0])) return throw_invalid_weak_key(agent, arguments[0]);
-    table.find_or_insert(agent.heap, arguments[0]);
+Value weak_set_add(Agent& agent, Value this_value, Arguments arguments) {
+    WeakSetHeapData* const set = record_of<WeakSetHeapData>(agent, this_value);
+    if (!set || !CanBeHeldWeakly(agent.heap, arguments[0])) return {};
+    set->table.find_or_insert(agent.heap, arguments[0]);
     return this_value;
 }
 /// 24.4.3.3 WeakSet.prototype.delete ( value )
-ThrowOr<> weak_set_delete(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    return boolean(TRY(this_set(agent, this_value))->erase(agent.heap, arguments[0]));
+Value weak_set_delete(Agent& agent, Value this_value, Arguments arguments) {
+    WeakSetHeapData* const set = record_of<WeakSetHeapData>(agent, this_value);
+    return set ? boolean(set->table.erase(agent.heap, arguments[0])) : Value();
 }
 /// 24.4.3.4 WeakSet.prototype.has ( value )
-ThrowOr<> weak_set_has(Agent& agent, Value this_value, Arguments arguments, Gc) {
-    WeakTable<SetEntry>& table = *TRY(this_set(agent, this_value));
-    return boolean(table.find(agent.heap, arguments[0]) != table.none);
+Value weak_set_has(Agent& agent, Value this_value, Arguments arguments) {
+    WeakSetHeapData* const set = record_of<WeakSetHeapData>(agent, this_value);
+    return set ? boolean(set->table.find(agent.heap, arguments[0]) != set->table.none) : Value();
+}
+/// See refuse_map().
+ThrowOr<> refuse_set(Agent& agent, Value this_value, Arguments arguments, Gc) {
+    if (this_value.tag() != Tag::WeakSet) return agent.throw_type_error("Expected this to be WeakSet");
+    return throw_invalid_weak_key(agent, arguments[0]);
 }
 
 // --- WeakRef
@@ -175,18 +178,15 @@ ThrowOr<> unregister(Agent& agent, Value this_value, Arguments arguments, Gc) {
 }
 
 constexpr BuiltinProperty weak_map_properties[] = {
-    link("constructor", Intrinsic::WeakMap),
-    {"delete", 1, weak_map_delete},
-    {"get", 1, weak_map_get},
-    {"has", 1, weak_map_has},
-    {"set", 2, weak_map_set},
-    tag("WeakMap"),
+    link("constructor", Intrinsic::WeakMap), {"delete", 1, refuse_map, weak_map_delete},
+    {"get", 1, refuse_map, weak_map_get},    {"has", 1, refuse_map, weak_map_has},
+    {"set", 2, refuse_map, weak_map_set},    tag("WeakMap"),
 };
 constexpr BuiltinProperty weak_set_properties[] = {
-    {"add", 1, weak_set_add},
+    {"add", 1, refuse_set, weak_set_add},
     link("constructor", Intrinsic::WeakSet),
-    {"delete", 1, weak_set_delete},
-    {"has", 1, weak_set_has},
+    {"delete", 1, refuse_set, weak_set_delete},
+    {"has", 1, refuse_set, weak_set_has},
     tag("WeakSet"),
 };
 constexpr BuiltinProperty weak_ref_properties[] = {

@@ -18,12 +18,22 @@ template <double (*compute)(double)>
 ThrowOr<> unary(Agent& agent, Value, Arguments arguments, Gc gc) {
     return make_number(agent.heap, compute(TRY(ToNumber(agent, arguments[0], gc))));
 }
+template <double (*compute)(double)>
+Value unary(Agent& agent, Value, Arguments arguments) {
+    if (!arguments[0].is_number()) return {};
+    return make_number(agent.heap, compute(number_of(agent.heap, arguments[0])));
+}
+template <double (*compute)(double)>
+consteval BuiltinProperty unary(BuiltinKey key) {
+    return {key, 1, unary<compute>, unary<compute>};
+}
 
 /// The same where an integer is its own result.
 template <double (*compute)(double)>
-ThrowOr<> rounding(Agent& agent, Value, Arguments arguments, Gc gc) {
-    if (arguments[0].is_integer()) return arguments[0];
-    return make_number(agent.heap, compute(TRY(ToNumber(agent, arguments[0], gc))));
+consteval BuiltinProperty rounding(BuiltinKey key) {
+    return {key, 1, unary<compute>, [](Agent& agent, Value this_value, Arguments arguments) {
+                return arguments[0].is_integer() ? arguments[0] : unary<compute>(agent, this_value, arguments);
+            }};
 }
 
 double sign(double x) { return x > 0 ? 1 : x < 0 ? -1 : x; }
@@ -80,12 +90,15 @@ ThrowOr<> imul(Agent& agent, Value, Arguments arguments, Gc gc) {
     return Value::integer(static_cast<std::int32_t>(x * TRY(ToUint32(agent, arguments[1], gc))));
 }
 
+Value imul(Agent&, Value, Arguments arguments) {
+    if (!arguments[0].is_integer() || !arguments[1].is_integer()) return {};
+    return Value::integer(static_cast<std::int32_t>(static_cast<std::uint32_t>(arguments[0].as_integer()) *
+                                                    static_cast<std::uint32_t>(arguments[1].as_integer())));
+}
+
 /// 21.3.2.24 Math.max and 21.3.2.25 Math.min ( ...args )
 template <bool greatest>
 ThrowOr<> extreme(Agent& agent, Value, Arguments arguments, Gc gc) {
-    if (arguments.size() == 2 && arguments[0].is_integer() && arguments[1].is_integer()) {
-        return (arguments[0].as_integer() > arguments[1].as_integer()) == greatest ? arguments[0] : arguments[1];
-    }
     double result = greatest ? -HUGE_VAL : HUGE_VAL;
     for (std::uint32_t i = 0; i < arguments.size(); ++i) {
         const double x = TRY(ToNumber(agent, arguments[i], gc));
@@ -96,6 +109,11 @@ ThrowOr<> extreme(Agent& agent, Value, Arguments arguments, Gc gc) {
         }
     }
     return make_number(agent.heap, result);
+}
+template <bool greatest>
+Value extreme(Agent&, Value, Arguments arguments) {
+    if (arguments.size() != 2 || !arguments[0].is_integer() || !arguments[1].is_integer()) return {};
+    return (arguments[0].as_integer() > arguments[1].as_integer()) == greatest ? arguments[0] : arguments[1];
 }
 
 /// 21.3.2.26 Math.pow ( base, exponent )
@@ -132,40 +150,40 @@ constexpr BuiltinProperty properties[] = {
     constant("SQRT1_2", 0.7071067811865476),
     constant("SQRT2", std::numbers::sqrt2),
     {"abs", 1, abs},
-    {"acos", 1, unary<acos>},
-    {"acosh", 1, unary<acosh>},
-    {"asin", 1, unary<asin>},
-    {"asinh", 1, unary<asinh>},
-    {"atan", 1, unary<atan>},
-    {"atanh", 1, unary<atanh>},
+    unary<acos>("acos"),
+    unary<acosh>("acosh"),
+    unary<asin>("asin"),
+    unary<asinh>("asinh"),
+    unary<atan>("atan"),
+    unary<atanh>("atanh"),
     {"atan2", 2, atan2},
-    {"cbrt", 1, unary<cbrt>},
-    {"ceil", 1, rounding<ceil>},
+    unary<cbrt>("cbrt"),
+    rounding<ceil>("ceil"),
     {"clz32", 1, clz32},
-    {"cos", 1, unary<cos>},
-    {"cosh", 1, unary<cosh>},
-    {"exp", 1, unary<exp>},
-    {"expm1", 1, unary<expm1>},
-    {"floor", 1, rounding<floor>},
-    {"fround", 1, unary<fround>},
+    unary<cos>("cos"),
+    unary<cosh>("cosh"),
+    unary<exp>("exp"),
+    unary<expm1>("expm1"),
+    rounding<floor>("floor"),
+    unary<fround>("fround"),
     {"hypot", 2, hypot},
-    {"imul", 2, imul},
-    {"log", 1, unary<log>},
-    {"log1p", 1, unary<log1p>},
-    {"log10", 1, unary<log10>},
-    {"log2", 1, unary<log2>},
-    {"max", 2, extreme<true>},
-    {"min", 2, extreme<false>},
+    {"imul", 2, imul, imul},
+    unary<log>("log"),
+    unary<log1p>("log1p"),
+    unary<log10>("log10"),
+    unary<log2>("log2"),
+    {"max", 2, extreme<true>, extreme<true>},
+    {"min", 2, extreme<false>, extreme<false>},
     {"pow", 2, pow},
     {"random", 0, random},
-    {"round", 1, rounding<round>},
-    {"sign", 1, unary<sign>},
-    {"sin", 1, unary<sin>},
-    {"sinh", 1, unary<sinh>},
-    {"sqrt", 1, unary<sqrt>},
-    {"tan", 1, unary<tan>},
-    {"tanh", 1, unary<tanh>},
-    {"trunc", 1, rounding<trunc>},
+    rounding<round>("round"),
+    unary<sign>("sign"),
+    unary<sin>("sin"),
+    unary<sinh>("sinh"),
+    unary<sqrt>("sqrt"),
+    unary<tan>("tan"),
+    unary<tanh>("tanh"),
+    rounding<trunc>("trunc"),
     tag("Math"),
     {"sumPrecise", 1, sum_precise},
 };

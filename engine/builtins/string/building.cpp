@@ -6,6 +6,14 @@ namespace quor::string_builtins {
 
 namespace {
 
+/// Writes the text again and again, until there are so many bytes.
+void fill(char* place, std::size_t bytes, std::string_view text) {
+    if (text.size() == 1) return (void)std::memset(place, text[0], bytes);
+    std::memcpy(place, text.data(), std::min(text.size(), bytes));
+    for (std::size_t done = text.size(); done < bytes; done *= 2)
+        std::memcpy(place + done, place, std::min(done, bytes - done));
+}
+
 /// `count` times the text.
 ThrowOr<String> repeat_text(Agent& agent, const String& string, double count) {
     const std::string_view text = text_of(agent, string);
@@ -17,12 +25,8 @@ ThrowOr<String> repeat_text(Agent& agent, const String& string, double count) {
         return builder.finish(agent);
     }
     const std::size_t bytes = text.size() * times;
-    return make_string_of(agent, bytes, utf16_length(agent, string) * times, [&](char* place) {
-        if (text.size() == 1) return (void)std::memset(place, text[0], bytes);
-        std::memcpy(place, text.data(), text.size());
-        for (std::size_t done = text.size(); done < bytes; done *= 2)
-            std::memcpy(place + done, place, std::min(done, bytes - done));
-    });
+    return make_string_of(agent, bytes, utf16_length(agent, string) * times,
+                          [&](char* place) { fill(place, bytes, text); });
 }
 
 enum class Placement : std::uint8_t { Start, End };
@@ -37,7 +41,16 @@ ThrowOr<> pad(Agent& agent, Value this_value, Arguments arguments, Placement pla
     const double filler_length = utf16_length(agent, filler);
     if (filler_length == 0) return *text;
     const double missing = wanted - length;
-    if (missing > max_string_bytes) return agent.throw_allocation_exception();
+    const std::string_view given = text_of(agent, *text);
+    if (missing + double(given.size()) > max_string_bytes) return agent.throw_allocation_exception();
+    if (is_ascii(agent, filler)) {
+        const auto bytes = static_cast<std::size_t>(missing);
+        const bool first = placement == Placement::Start;
+        return make_string_of(agent, bytes + given.size(), static_cast<std::size_t>(wanted), [&](char* place) {
+            std::memcpy(place + (first ? bytes : 0), given.data(), given.size());
+            fill(place + (first ? 0 : given.size()), bytes, text_of(agent, filler));
+        });
+    }
 
     const double times = std::floor(missing / filler_length);
     const auto rest = static_cast<std::size_t>(missing - times * filler_length);

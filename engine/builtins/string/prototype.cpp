@@ -48,16 +48,29 @@ ThrowOr<> html(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     return result.finish(agent);
 }
 
+/// A method whose operands are mostly ready: then it needs no frame.
+template <class Operands, typename Operands::Answer& answer>
+consteval BuiltinProperty quick(BuiltinKey key, std::uint8_t length) {
+    const NativeFunction function = [](Agent& agent, Value this_value, Arguments arguments, Gc gc) -> ThrowOr<> {
+        return answer(agent, TRY(Operands::read(agent, this_value, arguments, gc)));
+    };
+    const QuickFunction at_once = [](Agent& agent, Value this_value, Arguments arguments) {
+        const auto operands = Operands::ready(this_value, arguments);
+        return operands ? answer(agent, *operands) : Value();
+    };
+    return {key, length, function, at_once};
+}
+
 constexpr BuiltinProperty properties[] = {
-    {"at", 1, at},
-    {"charAt", 1, char_at},
-    {"charCodeAt", 1, char_code_at},
-    {"codePointAt", 1, code_point_at},
+    quick<Place, at>("at", 1),
+    quick<Place, char_at>("charAt", 1),
+    quick<Place, char_code_at>("charCodeAt", 1),
+    quick<Place, code_point_at>("codePointAt", 1),
     {"concat", 1, concat},
     link("constructor", Intrinsic::String),
-    {"endsWith", 1, ends_with},
-    {"includes", 1, includes},
-    {"indexOf", 1, index_of},
+    quick<SearchFrom<the_end>, ends_with>("endsWith", 1),
+    quick<SearchFrom<0>, includes>("includes", 1),
+    quick<SearchFrom<0, RegExps::Convert>, index_of>("indexOf", 1),
     {"isWellFormed", 0, is_well_formed},
     {"lastIndexOf", 1, last_index_of},
     {"localeCompare", 1, locale_compare},
@@ -70,10 +83,10 @@ constexpr BuiltinProperty properties[] = {
     {"replace", 2, replace},
     {"replaceAll", 2, replace_all},
     {"search", 1, search},
-    {"slice", 2, slice},
+    quick<Part, slice>("slice", 2),
     {"split", 2, split},
-    {"startsWith", 1, starts_with},
-    {"substring", 2, substring},
+    quick<SearchFrom<0>, starts_with>("startsWith", 1),
+    quick<Part, substring>("substring", 2),
     {"toLocaleLowerCase", 0, to_lower_case},
     {"toLocaleUpperCase", 0, to_upper_case},
     {"toLowerCase", 0, to_lower_case},
@@ -85,7 +98,7 @@ constexpr BuiltinProperty properties[] = {
     {"trimStart", 0, trim_start, Intrinsic::StringPrototypeTrimStart},
     {"valueOf", 0, this_string_value},
     {"[Symbol.iterator]", 0, iterate},
-    {"substr", 2, substr},
+    quick<Part, substr>("substr", 2),
     {"anchor", 1, html<Element{"a", "name"}>},
     {"big", 0, html<Element{"big"}>},
     {"blink", 0, html<Element{"blink"}>},
