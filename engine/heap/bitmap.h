@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <bit>
 #include <cstdint>
 #include <cstring>
@@ -21,11 +22,17 @@ public:
     }
 
     bool test(std::size_t bit) const { return words_[bit / 64] >> bit % 64 & 1; }
-    /// Sets a bit; answers whether it was clear.
-    bool set(std::size_t bit) {
+    /// Sets a bit; answers whether it was clear. `shared`: other threads do so too.
+    bool set(std::size_t bit, bool shared = false) {
+        std::uint64_t& word = words_[bit / 64];
         const std::uint64_t mask = std::uint64_t{1} << bit % 64;
-        const bool was_clear = (words_[bit / 64] & mask) == 0;
-        words_[bit / 64] |= mask;
+        if (shared) {
+            const std::atomic_ref all(word);
+            return !(all.load(std::memory_order_relaxed) & mask) &&
+                   !(all.fetch_or(mask, std::memory_order_relaxed) & mask);
+        }
+        const bool was_clear = (word & mask) == 0;
+        word |= mask;
         return was_clear;
     }
 

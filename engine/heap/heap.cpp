@@ -58,10 +58,8 @@ Heap::~Heap() {
     for_each_pool([](auto& pool) {
         pool.clear_constants();
         pool.begin_marking();
-        pool.sweep();
+        pool.reset_dead();
     });
-    // A reset text keeps its memory, which the pool's own end doesn't free.
-    source_codes.for_each_dead([](std::uint32_t, SourceCodeHeapData& source) { std::string().swap(source.name); });
 }
 
 void Heap::rebuild_tables() {

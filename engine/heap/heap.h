@@ -130,7 +130,7 @@ struct Heap {
     /// Settles when the next collection is due: after as many new bytes as survived, at least 2 MiB. `owned`: by the
     /// living records.
     void finish_collection(std::int64_t owned);
-    AddressRange mark_queue;  // kept, since fresh pages are dear
+    std::vector<AddressRange> mark_lists;  // of each thread that marks, see marker.h
 
 private:
     static constexpr std::int64_t smallest_budget = 2 << 20;

@@ -36,7 +36,8 @@ struct AnyPool {
 /// collections. A collection marks what lives; new records then fill the gaps, run by run, in ascending order. Only a
 /// pool that is mostly dead is compacted, and every pool in stress mode (collector.cpp decides).
 ///
-/// Every place below `end()` holds a record: a dead one is reset to the empty record, which frees what it owned.
+/// Every place below `end()` holds a record: a dead one is reset to the empty record, which frees what it owned. (The
+/// collector leaves dead strings that own nothing as they are.)
 template <class Record>
 class Pool : public AnyPool {
 public:
@@ -96,17 +97,23 @@ public:
         }
         moved_end_ = rank + 1;
     }
-    /// Resets the dead records, moves the others as planned, and lets new records fill the gaps. The pool then ends
-    /// behind its last living record.
+    void reset_dead() {
+        if constexpr (!std::is_trivially_destructible_v<Record>)
+            for_each_dead([](std::uint32_t, Record& record) { reset(record); });
+    }
+    /// Moves the living records as planned, and lets new ones fill the gaps. The pool then ends behind its last living
+    /// record.
     void sweep() {
         if (!records_) return;
-        if constexpr (!std::is_trivially_destructible_v<Record>) {
-            for (std::uint32_t place = 1; (place = marks.find(false, place, end_)) < end_; ++place)
-                reset(records_[place]);
-        }
         if (!ranks.empty()) move();
         end_ = marks.end_of_set(end_);  // so that a pool that was large once costs later collections nothing
         next_ = limit_ = 1;
+    }
+
+    /// Not by assignment: a string keeps its memory when it is given a short one.
+    static void reset(Record& record) {
+        std::destroy_at(&record);
+        std::construct_at(&record);
     }
 
 private:
@@ -116,12 +123,6 @@ private:
     static constexpr std::size_t range_bytes =
         is_fixed ? std::size_t{64} << 20
                  : std::min<std::size_t>(std::size_t{64} << 30, (std::size_t{1} << 32) * sizeof(Record));
-
-    /// Not by assignment: a string keeps its memory when it is given a short one.
-    static void reset(Record& record) {
-        std::destroy_at(&record);
-        std::construct_at(&record);
-    }
 
     /// Finds the next run of free places behind `limit_`, or opens one at the end.
     void next_run() {

@@ -4,6 +4,8 @@
 
 #include <cstdlib>
 
+#include "io/thread_pool.h"
+
 namespace quor {
 
 namespace {
@@ -124,10 +126,17 @@ void SlotStore::begin_marking() {
 
 void SlotStore::sweep() {
     SizeClass& large = classes_[15];
+    std::vector<LargeBlock> dead;
+    std::size_t bytes = 0;
     for (std::uint32_t place = 0; (place = large.marks.find(false, place, large.end)) < large.end; ++place) {
         LargeBlock& block = *reinterpret_cast<LargeBlock*>(base_ + 15 * class_bytes + std::size_t{place} * 16);
-        if (block.data) free_block(block);
+        if (!block.data) continue;
+        bytes += block.capacity * sizeof(Value);
+        dead.push_back(std::exchange(block, {}));
     }
+    auto free = [dead = std::move(dead)]() mutable { std::ranges::for_each(dead, free_block); };
+    // The system takes some 50 us for a megabyte; script need not wait for that.
+    bytes < mapped_bytes ? free() : quillmere::ThreadPool::shared().run(std::move(free));
     for (SizeClass& own : classes_) own.next = own.limit = own.gap_end = &own == &classes_[0] ? 1 : 0;
 }
 

@@ -64,7 +64,10 @@ public:
 
     // --- For the collector
     void begin_marking();
-    bool mark(Slots slots) { return classes_[slots.size_class()].marks.set(slots.number() & 0x0FFFFFFF); }
+    /// Answers whether the array was not marked yet. `shared`: other threads mark, too.
+    bool mark(Slots slots, bool shared) {
+        return classes_[slots.size_class()].marks.set(slots.number() & 0x0FFFFFFF, shared);
+    }
     bool is_marked(Slots slots) const { return classes_[slots.size_class()].marks.test(slots.number() & 0x0FFFFFFF); }
     void sweep();
     /// Of the arrays that the last collection found alive; and what the fullest size class has left.

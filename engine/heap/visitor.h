@@ -27,6 +27,9 @@ namespace quor {
 //
 //     std::size_t owned_bytes() const;  // memory beside the heap: the more of it, the sooner the next collection
 //     void after_collection(Agent&);    // runs when everything has its final place
+//
+// Several threads mark at once. So `for_each_handle` writes only what a visitor makes it write, takes no lock, touches
+// nothing `thread_local`; only roots belong to the engine's thread. Dead strings without a block are not reset.
 
 /// For roots and for the runtime's records, which are visited through virtual functions.
 class HandleVisitor {
