@@ -152,7 +152,7 @@ ThrowOr<> collect_garbage(Agent& agent, Value, Arguments, Gc) {
 
 /// limitMemory(bytes): what may live in the heap.
 ThrowOr<> limit_memory(Agent& agent, Value, Arguments arguments, Gc) {
-    agent.heap.limit = arguments[0].as_integer();
+    agent.heap.set_limit(arguments[0].as_integer());
     return undefined;
 }
 

@@ -1,6 +1,5 @@
 #include "support/memory.h"
 
-#include <link.h>
 #include <malloc.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -15,18 +14,6 @@ namespace {
 constexpr std::uintptr_t page = 4 << 10, huge_page = 2 << 20;
 /// From here on the C library maps each piece of memory by itself, anew.
 constexpr std::size_t large_piece = 32 << 20;
-
-/// Maps the program's code at once, where it lies in the system's memory anyway.
-int map_code(dl_phdr_info* program, std::size_t, void*) {
-    for (int i = 0; i < program->dlpi_phnum; ++i) {
-        const ElfW(Phdr)& segment = program->dlpi_phdr[i];
-        if (segment.p_type != PT_LOAD || !(segment.p_flags & PF_X)) continue;
-        const std::uintptr_t start = (program->dlpi_addr + segment.p_vaddr) & ~(segment.p_align - 1);
-        const std::uintptr_t end = program->dlpi_addr + segment.p_vaddr + segment.p_memsz;
-        madvise(reinterpret_cast<void*>(start), end - start, MADV_POPULATE_READ);
-    }
-    return 1;  // the libraries behind it are used little
-}
 
 }
 
@@ -51,7 +38,6 @@ void take_memory_in_pieces() {
         madvise(reinterpret_cast<void*>(border), end - border, MADV_HUGEPAGE);
     }
     std::free(block);
-    dl_iterate_phdr(map_code, nullptr);
 }
 
 void expect_filling(void* memory, std::size_t size) {

@@ -1,6 +1,7 @@
 #include "engine/execution/agent.h"
 
 #include <pthread.h>
+#include <sys/auxv.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -26,16 +27,20 @@ constexpr std::size_t native_reserve = 1 << 20;  // instrumented functions have 
 constexpr std::size_t native_reserve = 256 << 10;
 #endif
 
-/// The lowest address that native recursion may reach. The main thread's stack grows as far as its limit says, which
-/// may be raised while it runs.
+/// The lowest address that native recursion may reach.
 const void* find_native_stack_limit() {
     constexpr rlim_t wanted = 64 << 20;
     if (gettid() == getpid()) {
-        rlimit limit;
-        if (getrlimit(RLIMIT_STACK, &limit) == 0 && limit.rlim_cur != RLIM_INFINITY && limit.rlim_cur < wanted) {
+        // The main thread's stack grows as far as its limit says, which may be raised while it runs. It begins with the
+        // program's name. pthread_getattr_np() would read a list of all mappings.
+        rlimit limit{};
+        getrlimit(RLIMIT_STACK, &limit);
+        if (limit.rlim_cur < wanted) {
             limit.rlim_cur = std::min(wanted, limit.rlim_max);
             setrlimit(RLIMIT_STACK, &limit);
         }
+        const auto begin = reinterpret_cast<const std::byte*>(getauxval(AT_EXECFN));
+        return begin - std::min(wanted, limit.rlim_cur) + native_reserve;
     }
     pthread_attr_t attributes;
     void* lowest = nullptr;
@@ -183,9 +188,9 @@ Threw Agent::throw_allocation_exception() {
 }
 
 Threw Agent::throw_out_of_memory() {
-    const std::int64_t limit = std::exchange(heap.limit, heap.limit * 2);
+    const bool may_refuse = std::exchange(heap.may_refuse, false);
     (void)throw_allocation_exception();
-    heap.limit = limit;
+    heap.may_refuse = may_refuse;
     heap.has_refused = true;
     heap.collect_soon();
     return {};

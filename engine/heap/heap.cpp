@@ -2,30 +2,28 @@
 
 #include <unistd.h>
 
-#include <fstream>
+#include <cstdlib>
 
 #include "engine/heap/records.h"
+#include "io/files.h"
 
 namespace quor {
 
-namespace {
-
-/// What the machine has, or the container that the program runs in.
-std::int64_t memory_of_machine() {
-    std::int64_t bytes = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
-    for (const char* file : {"/sys/fs/cgroup/memory.max", "/sys/fs/cgroup/memory/memory.limit_in_bytes"}) {
-        std::ifstream stream(file);
-        std::int64_t allowed;
-        if (stream >> allowed) bytes = std::min(bytes, allowed);
-    }
-    return bytes;
-}
-
+/// Of what the machine has, or the container that the program runs in.
+std::int64_t Heap::limit_of_machine() {
+    static const std::int64_t limit = [] {
+        std::int64_t bytes = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+        for (const char* file : {"/sys/fs/cgroup/memory.max", "/sys/fs/cgroup/memory/memory.limit_in_bytes"}) {
+            const auto text = quillmere::read_file(file);
+            const std::int64_t allowed = text ? std::atoll(text->c_str()) : 0;  // "max" is no number
+            if (allowed > 0) bytes = std::min(bytes, allowed);
+        }
+        return bytes / 3;
+    }();
+    return limit;
 }
 
 Heap::Heap() {
-    static const std::int64_t memory = memory_of_machine();
-    limit = memory / 3;
 #define TAG(number, Name, pool, prototype) by_tag_[number] = &pool;
 #include "engine/heap/kinds.def"
     for_each_pool([&](AnyPool& pool) { pool.heap = this; });
@@ -81,7 +79,7 @@ void Heap::finish_collection(std::int64_t owned) {
     const SlotStore::Use use = slots.marked();
     survived += static_cast<std::int64_t>(use.bytes + interned_strings.owned_bytes() + shape_transitions.owned_bytes());
     // Where it gets narrow, collections come more often. Slot arrays take up to twice what is charged.
-    const std::int64_t room = std::max(limit - survived, limit / 16);
+    const std::int64_t room = std::max(limit() - survived, limit() / 16);
     budget_ = std::max(smallest_budget, std::min({survived, room, static_cast<std::int64_t>(use.room / 2)}));
     full_budget_ = survived + budget_;
     slots_run_out_ = use.runs_out;

@@ -79,13 +79,15 @@ struct Heap {
     /// What may live in the heap: a third of the machine's memory, since what grows takes more for a moment. Where more
     /// survives a collection, the interpreter throws the RangeError of throw_allocation_exception() before its next
     /// instruction.
-    std::int64_t limit;
-    bool is_full() const { return used() > limit || slots_run_out_; }
+    std::int64_t limit() const { return limit_ ? limit_ : limit_of_machine(); }
+    void set_limit(std::int64_t bytes) { limit_ = bytes; }
+    bool is_full() const { return used() > limit() || slots_run_out_; }
     /// The bytes that are charged: those that survived the last collection, and all since.
     std::int64_t used() const { return full_budget_ - budget_; }
     /// Whether `bytes` more can be had at once. Between two collections the heap may pass its limit by half.
     bool has_room(std::uint64_t bytes) const {
-        return bytes <= std::uint64_t(limit) * 2 && used() + std::int64_t(bytes) <= limit + limit / 2;
+        if (!limit_ && used() < smallest_budget && bytes < smallest_budget) return true;  // asking the system takes time
+        return bytes <= std::uint64_t(limit()) * 2 && used() + std::int64_t(bytes) <= limit() + limit() / 2;
     }
     /// To be called before memory is taken whose size scripts choose. Where there is no room for it, this throws
     /// std::bad_alloc like the standard library; run() makes the RangeError of it.
@@ -133,7 +135,10 @@ struct Heap {
     std::vector<AddressRange> mark_lists;  // of each thread that marks, see marker.h
 
 private:
+    static std::int64_t limit_of_machine();
+
     static constexpr std::int64_t smallest_budget = 2 << 20;
+    std::int64_t limit_ = 0;                      // 0: the machine's
     std::int64_t budget_ = smallest_budget;       // bytes until the next collection
     std::int64_t full_budget_ = smallest_budget;  // budget_ and used() together
     std::atomic<std::int64_t> floor_ = 0;         // below it a collection is due
