@@ -1,6 +1,7 @@
 #include "runtime/install.h"
 
 #include <algorithm>
+#include <unordered_map>
 
 #include "engine/execution/script.h"
 #include "engine/objects/operations.h"
@@ -53,13 +54,11 @@ std::expected<void, CoreError> check_modules(std::span<const Extension> extensio
         if (std::ranges::count(extensions, extension.name, &Extension::name) > 1)
             return fail(extension.name, "Extension was supplied more than once");
     }
+    std::unordered_map<std::string_view, std::pair<const Extension*, const ScriptSource*>> providers(128);
     for (const Extension& extension : extensions) {
         for (const ScriptSource* module = extension.modules; module && !module->name.empty(); ++module) {
-            const Extension* const provider = std::ranges::find_if(extensions, [&](const Extension& other) {
-                                                  return find_builtin_module({&other, 1}, module->name) != nullptr;
-                                              }).base();
-            const ScriptSource* const first = find_builtin_module({provider, 1}, module->name);
-            if (first != module && first->text != module->text) {  // mostly it is the same one
+            const auto& [provider, first] = providers.try_emplace(module->name, &extension, module).first->second;
+            if (first != module && first->text != module->text) {
                 return fail(extension.name, "Module '" + std::string(module->name) + "' conflicts with the provider '" +
                                                 std::string(provider->name) + "'");
             }
@@ -79,22 +78,22 @@ std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::sp
     return std::move(order.done);
 }
 
-void add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes) {
-    const Value name = quor::make_static_string(agent, op.name);
-    quor::add_property(agent, quor::Index<quor::ObjectRecord>(object), quor::to_key(agent.heap, op.name),
-                       quor::create_builtin_function(agent, op.function, op.length, name), attributes);
+bool add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes) {
+    const quor::Index<quor::ObjectRecord> record(object);
+    const quor::PropertyKey key = quor::to_key(agent.heap, op.name);
+    if (quor::position_of(agent.heap, agent.heap[record].shape, key)) return false;
+    quor::add_property(agent, record, key, quor::create_builtin_function(agent, op.function, op.length, key.value()),
+                       attributes);
+    return true;
 }
 
 namespace {
 
-bool has_op(Agent& agent, quor::Object object, const Op& op) {
-    return quor::lookup_own(agent, object, quor::to_key(agent.heap, op.name)).kind != quor::PropertySlot::Absent;
-}
-
 std::expected<void, CoreError> define_ops(Agent& agent, const std::vector<const Extension*>& extensions) {
     const quor::Object object = quor::create_object(agent), global = agent.realm().global_object;
-    // Its shape is its own: a hundred ops don't leave a hundred shapes behind.
-    quor::ensure_own_shape(agent, quor::Index<quor::ObjectRecord>(object));
+    std::size_t count = 0;
+    for (const Extension* extension : extensions) count += extension->ops.size();
+    quor::expect_properties(agent, quor::Index<quor::ObjectRecord>(object), static_cast<std::uint32_t>(count));
     quor::add_property(agent, quor::Index<quor::ObjectRecord>(global), quor::to_key(agent.heap, "__quillmere__"),
                        object, quor::HiddenAttributes);
     for (const Extension* extension : extensions) {
@@ -102,12 +101,10 @@ std::expected<void, CoreError> define_ops(Agent& agent, const std::vector<const 
             return fail(extension->name, "Could not install native operation '" + std::string(op.name) + "'");
         };
         for (const Op& op : extension->ops) {
-            if (has_op(agent, object, op)) return refused(op);
-            add_op(agent, object, op, 0);
+            if (!add_op(agent, object, op, 0)) return refused(op);
         }
         for (const Op& op : extension->global_ops) {
-            if (has_op(agent, global, op)) return refused(op);
-            add_op(agent, global, op, quor::HiddenAttributes);
+            if (!add_op(agent, global, op, quor::HiddenAttributes)) return refused(op);
         }
     }
     return {};

@@ -10,8 +10,8 @@ namespace quillmere {
 /// The extensions in the order of their installation: each behind those that it needs.
 std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::span<const Extension> extensions);
 
-/// Adds the function of an op to an object that hasn't got one of that name.
-void add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes);
+/// Adds the function of an op to an ordinary object. False: it has something of that name.
+bool add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes);
 
 /// Gives the running realm its ops and runs the extensions' scripts.
 std::expected<void, CoreError> install_extensions(HostData& host, Gc gc);

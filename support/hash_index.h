@@ -26,15 +26,20 @@ public:
         return cells_[cell_of(fold(hash), equal)].position;
     }
 
+    /// Makes room for so many positions.
+    void reserve(std::size_t count) {
+        if (count * 2 > cells_.size()) grow(count);
+    }
+
     /// Adds a position that is not there yet.
     void insert(std::uint64_t hash, std::uint32_t position) {
-        if ((size_ + 1) * 2 > cells_.size()) grow();
+        reserve(size_ + 1);
         place({fold(hash), position});
         ++size_;
     }
     /// The position that is there; else `position`, which is added.
     std::uint32_t find_or_insert(std::uint64_t hash, std::uint32_t position, auto&& equal) {
-        if ((size_ + 1) * 2 > cells_.size()) grow();
+        reserve(size_ + 1);
         Cell& cell = cells_[cell_of(fold(hash), equal)];
         if (cell.position == none) cell = {fold(hash), position}, ++size_;
         return cell.position;
@@ -97,8 +102,8 @@ private:
         cells_[at] = cell;
     }
 
-    void grow() {
-        LargeVector<Cell> old(capacity_for(size_ + 1));
+    void grow(std::size_t count) {
+        LargeVector<Cell> old(capacity_for(count));
         old.swap(cells_);
         for (const Cell cell : old) {
             if (cell.position != none) place(cell);

@@ -148,9 +148,6 @@ namespace builtins {
 #include "engine/builtins/builtins.def"
 }
 
-/// The name that a builtin function gets: "get size", "[Symbol.iterator]".
-String function_name(Heap& heap, const BuiltinKey& key, std::string_view prefix = "");
-
 /// Defines the properties on an object that no script has seen yet.
 void define_builtins(Agent& agent, Object object, std::span<const BuiltinProperty> properties);
 

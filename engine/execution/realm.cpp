@@ -75,6 +75,10 @@ constexpr std::pair<std::string_view, Intrinsic> global_bindings[] = {
 #undef GLOBAL
 };
 
+PropertyKey key_of(Heap& heap, const BuiltinKey& key) {
+    return key.symbol ? PropertyKey(static_cast<WellKnownSymbol>(key.symbol)) : to_key(heap, key.text);
+}
+
 class RealmBuilder {
 public:
     RealmBuilder(Agent& agent, RealmRecord& realm, Index<RealmRecord> index)
@@ -118,7 +122,7 @@ private:
     void reserve_functions(std::span<const BuiltinProperty> properties) {
         for (const BuiltinProperty& row : properties) {
             if (row.kind == BuiltinProperty::Method && row.intrinsic != Intrinsic::None) {
-                intrinsic(row.intrinsic) = make_function(row.function, row.length, function_name(agent_.heap, row.key));
+                intrinsic(row.intrinsic) = make_function(row.function, row.length, key_of(agent_.heap, row.key).value());
             }
         }
     }
@@ -173,31 +177,30 @@ void set_default_global_bindings(Agent& agent, RealmRecord& realm) {
 
 }
 
-String function_name(Heap& heap, const BuiltinKey& key, std::string_view prefix) {
-    return intern(heap, std::string(prefix) + std::string(key.text));
-}
-
 ThrowOr<> return_this(Agent&, Value this_value, Arguments, Gc) { return this_value; }
 
 void define_builtins(Agent& agent, Object object, std::span<const BuiltinProperty> properties) {
     const Index<ObjectRecord> record = backing_object(agent, object);
     const RealmRecord& realm = agent.realm();
-    const auto make = [&](NativeFunction code, std::uint8_t length, const BuiltinKey& key,
-                          std::string_view prefix) -> Value {
-        return code ? create_builtin_function(agent, code, length, function_name(agent.heap, key, prefix)) : Object();
+    expect_properties(agent, record, static_cast<std::uint32_t>(properties.size()));
+    const auto half = [&](NativeFunction code, std::uint8_t length, std::string prefix, const BuiltinKey& key) {
+        return code ? create_builtin_function(agent, code, length, intern(agent.heap, prefix.append(key.text)))
+                    : Object();
     };
     for (const BuiltinProperty& row : properties) {
+        const PropertyKey key = key_of(agent.heap, row.key);
         Value value;
         switch (row.kind) {
             case BuiltinProperty::Method:
-                value = row.intrinsic == Intrinsic::None ? make(row.function, row.length, row.key, "")
-                                                         : realm[row.intrinsic];
+                value = row.intrinsic == Intrinsic::None
+                            ? create_builtin_function(agent, row.function, row.length, key.value())
+                            : realm[row.intrinsic];
                 if (row.quick) agent.heap.edit(Index<BuiltinFunctionHeapData>(value)).quick = row.quick;
                 break;
             case BuiltinProperty::Accessor:
                 value = Value(agent.heap
-                                  .make(AccessorHeapData{make(row.function, 0, row.key, "get "),
-                                                         make(row.setter, 1, row.key, "set ")})
+                                  .make(AccessorHeapData{half(row.function, 0, "get ", row.key),
+                                                         half(row.setter, 1, "set ", row.key)})
                                   .word());
                 break;
             case BuiltinProperty::Link: value = realm[row.intrinsic]; break;
@@ -210,8 +213,6 @@ void define_builtins(Agent& agent, Object object, std::span<const BuiltinPropert
             case BuiltinProperty::TrueValue: value = boolean(true); break;
         }
         QUOR_CHECK(value);
-        const PropertyKey key = row.key.symbol ? PropertyKey(static_cast<WellKnownSymbol>(row.key.symbol))
-                                               : to_key(agent.heap, row.key.text);
         add_property(agent, record, key, value, row.attributes);
     }
 }

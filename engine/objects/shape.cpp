@@ -21,6 +21,7 @@ void append_key(const Heap& heap, KeyList& list, PropertyKey key, std::uint8_t a
     const auto count = static_cast<std::uint32_t>(list.keys.size());
     if (count == KeyList::indexed_keys) {
         list.index.rebuild(count, hash_at, [&](std::uint32_t position) { return bool(list.keys[position]); });
+        list.index.reserve(static_cast<std::uint32_t>(list.keys.capacity()));
     } else if (count > KeyList::indexed_keys) {
         list.index.insert(hash(heap, key), count - 1);
     }
@@ -387,6 +388,16 @@ void ensure_own_shape(Agent& agent, Index<ObjectRecord> object) {
     shape.transition_hash = shape.last_child = shape.indexes = 0;
     const Index<ObjectShape> made = heap.make(shape);
     heap.edit(object).shape = made;
+}
+
+void expect_properties(Agent& agent, Index<ObjectRecord> object, std::uint32_t count) {
+    Heap& heap = agent.heap;
+    ensure_own_shape(agent, object);
+    ObjectShape& shape = own_shape(heap, object);
+    reserve_slots(agent, object, shape.length + count);
+    if (!shape.keys) shape.keys = heap.make(KeyList());
+    KeyList& list = heap.edit(shape.keys);
+    list.keys.reserve(shape.length + count), list.attributes.reserve(shape.length + count);
 }
 
 void hold_globals(Agent& agent, Index<ObjectRecord> object) {

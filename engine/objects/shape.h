@@ -112,6 +112,8 @@ Index<ObjectShape> child_shape(Agent& agent, Index<ObjectShape> shape, PropertyK
 /// A new object with zeroed slots for the shape's keys.
 Index<ObjectRecord> make_object(Agent& agent, Index<ObjectShape> shape);
 
+/// Makes room for so many more properties, at once. Few objects will ever have the same ones: its shape becomes its own.
+void expect_properties(Agent& agent, Index<ObjectRecord> object, std::uint32_t count);
 /// Makes room for `count` slots.
 void reserve_slots(Agent& agent, Index<ObjectRecord> object, std::uint32_t count);
 /// Adds a key that the object doesn't have, with its value.
