@@ -31,7 +31,7 @@ if(CMAKE_SCRIPT_MODE_FILE)
       string(APPEND scripts "${row}")
     endif()
   endforeach()
-  file(WRITE ${OUTPUT} "#include \"runtime/script_source.h\"\n\n${data}\nnamespace quillmere {\nextern const ScriptSource ${EXTENSION}_scripts[] = {\n${scripts}    {}};\nextern const ScriptSource ${EXTENSION}_modules[] = {\n${modules}    {}};\n}\n")
+  file(WRITE ${OUTPUT} "#include \"runtime/script_source.h\"\n\n${data}\nnamespace quillmere {\nextern constinit const ScriptSource ${EXTENSION}_scripts[] = {\n${scripts}    {}};\nextern constinit const ScriptSource ${EXTENSION}_modules[] = {\n${modules}    {}};\n}\n")
   return()
 endif()
 
