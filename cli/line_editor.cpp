@@ -27,7 +27,7 @@ struct LineEditor::Binding {
     void (LineEditor::*action)();
 };
 
-const LineEditor::Binding LineEditor::bindings[] = {
+constinit const LineEditor::Binding LineEditor::bindings[] = {
     {"\r", &LineEditor::submit_or_break},
     {"\n", &LineEditor::submit_or_break},
     {"\x1b\r", &LineEditor::break_line},  // Alt and Enter

@@ -28,6 +28,7 @@ Heap::Heap() {
 #include "engine/heap/kinds.def"
     for_each_pool([&](AnyPool& pool) { pool.heap = this; });
 
+    interned_strings.reserve(2000);  // as many as a realm with its ops has
     for (const std::string_view text : builtin_strings) {
         // The collector passes over constants, so their bytes must not lie in the store.
         StringHeapData& string = edit(Index<StringHeapData>(intern(*this, text)));

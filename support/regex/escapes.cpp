@@ -13,11 +13,11 @@ namespace quillmere::regex {
 
 namespace {
 
-const CodePoints digits = {{'0', '9'}};
-const CodePoints word_characters = {{'0', '9'}, {'A', 'Z'}, {'_', '_'}, {'a', 'z'}};
-const CodePoints white_space = {{9, 13},          {' ', ' '},       {0xA0, 0xA0},     {0x1680, 0x1680},
-                                {0x2000, 0x200A}, {0x2028, 0x2029}, {0x202F, 0x202F}, {0x205F, 0x205F},
-                                {0x3000, 0x3000}, {0xFEFF, 0xFEFF}};
+constexpr std::initializer_list<Range> digits = {{'0', '9'}};
+constexpr std::initializer_list<Range> word_characters = {{'0', '9'}, {'A', 'Z'}, {'_', '_'}, {'a', 'z'}};
+constexpr std::initializer_list<Range> white_space = {
+    {9, 13},          {' ', ' '},       {0xA0, 0xA0},     {0x1680, 0x1680}, {0x2000, 0x200A},
+    {0x2028, 0x2029}, {0x202F, 0x202F}, {0x205F, 0x205F}, {0x3000, 0x3000}, {0xFEFF, 0xFEFF}};
 
 bool is_letter(char32_t character) { return (character | 32) >= 'a' && (character | 32) <= 'z'; }
 
