@@ -7,8 +7,6 @@
 
 namespace quillmere {
 
-class HostData;
-
 /// What an extension consists of: constant data. extensions/extensions.def lists them.
 struct Extension {
     std::string_view name;                    // "quillmere:console"
@@ -18,7 +16,6 @@ struct Extension {
     std::span<const Op> native_ops;           // properties of `import.meta.native`, which only embedded sources have
     const ScriptSource* scripts = nullptr;    // evaluated at start-up or when they are needed, in order
     const ScriptSource* modules = nullptr;    // imported by specifier
-    void (*init)(HostData&) = nullptr;        // makes the states that are not there yet
 };
 
 }

@@ -35,7 +35,7 @@ public:
     PendingOps ops{*this};
     ModuleMap modules;
     Rejections rejections;
-    StateTable states;
+    StateTable states{*this};
     /// Where errors go that end nothing: to standard error, unless somebody else wants them.
     std::function<void(CoreError)> on_error;
 

@@ -80,7 +80,7 @@ std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::sp
 
 bool add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes) {
     const quor::Index<quor::ObjectRecord> record(object);
-    const quor::PropertyKey key = quor::to_key(agent.heap, op.name);
+    const quor::PropertyKey key = quor::to_key(agent.heap, quor::make_static_string(agent, op.name));
     if (quor::position_of(agent.heap, agent.heap[record].shape, key)) return false;
     quor::add_property(agent, record, key, quor::create_builtin_function(agent, op.function, op.length, key.value()),
                        attributes);
@@ -246,9 +246,6 @@ std::expected<void, CoreError> install_extensions(HostData& host, Gc gc) {
     const auto extensions = order_extensions(host.extensions);
     if (!extensions) return std::unexpected(extensions.error());
     if (auto defined = define_ops(agent, *extensions); !defined) return defined;
-    for (const Extension* extension : *extensions) {
-        if (extension->init) extension->init(host);
-    }
     for (const Extension* extension : *extensions) {
         for (const ScriptSource* script = extension->scripts; script && !script->name.empty(); ++script) {
             if (!script->globals.empty()) {

@@ -4,38 +4,39 @@
 #include <memory>
 #include <vector>
 
-#include "support/check.h"
-
 namespace quillmere {
+
+class HostData;
 
 /// What the extensions of a runtime keep: one object for each type. Ops reach them through storage<State>(agent).
 class StateTable {
 public:
-    /// Makes the state unless it is there already: a further realm shares it.
-    template <class State>
-    void make(auto&&... arguments) {
-        auto& place = place_of<State>();
-        if (!place) place = std::make_shared<State>(std::forward<decltype(arguments)>(arguments)...);
-    }
+    explicit StateTable(HostData& host) : host_(host) {}
+
+    /// Makes the state when it is first asked for, of the runtime if it has a constructor for that.
     template <class State>
     State& get() {
-        QUOR_CHECK(place_of<State>());
-        return *static_cast<State*>(place_of<State>().get());
+        static const std::size_t number = next_number();
+        if (states_.size() <= number) states_.resize(number + 1);
+        std::shared_ptr<void>& state = states_[number];
+        if (!state) [[unlikely]] {
+            if constexpr (std::is_constructible_v<State, HostData&>) {
+                state = std::make_shared<State>(host_);
+            } else {
+                state = std::make_shared<State>();
+            }
+        }
+        return *static_cast<State*>(state.get());
     }
     void clear() { states_.clear(); }
 
 private:
-    template <class State>
-    std::shared_ptr<void>& place_of() {
-        static const std::size_t number = next_number();
-        if (states_.size() <= number) states_.resize(number + 1);
-        return states_[number];
-    }
     static std::size_t next_number() {
         static std::atomic<std::size_t> count = 0;
         return count++;
     }
 
+    HostData& host_;
     std::vector<std::shared_ptr<void>> states_;
 };
 

@@ -183,7 +183,6 @@ constinit const Extension cache_storage_extension{
     .ops = ops,
     .native_ops = native_ops,
     .scripts = cache_storage_scripts,
-    .init = [](HostData& host) { host.states.make<Caches>(); },
 };
 
 }

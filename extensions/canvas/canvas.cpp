@@ -200,7 +200,6 @@ constinit const Extension canvas_extension{
     .native_ops = native_ops,
     .scripts = canvas_scripts,
     .modules = canvas_modules,
-    .init = [](HostData& host) { host.states.make<CanvasStore>(); },
 };
 
 }

@@ -215,7 +215,6 @@ constexpr Op ops[] = {
 constinit const Extension canvas_text_extension{
     .name = "quillmere:canvas/text",
     .ops = ops,
-    .init = [](HostData& host) { host.states.make<Fonts>(); },
 };
 
 }

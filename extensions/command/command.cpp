@@ -262,7 +262,6 @@ constinit const Extension command_extension{
     .ops = ops,
     .native_ops = native_ops,
     .modules = command_modules,
-    .init = [](HostData& host) { host.states.make<Children>(); },
 };
 
 }

@@ -188,7 +188,6 @@ constinit const Extension console_extension{
     .ops = ops,
     .scripts = console_scripts,
     .modules = console_modules,
-    .init = [](HostData& host) { host.states.make<ConsoleState>(); },
 };
 
 }

@@ -84,7 +84,6 @@ constinit const Extension cron_extension{
     .name = "quillmere:cron",
     .ops = ops,
     .modules = cron_modules,
-    .init = [](HostData& host) { host.states.make<CronJobs>(); },
 };
 
 }

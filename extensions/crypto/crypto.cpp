@@ -313,7 +313,6 @@ constinit const Extension crypto_extension{
     .native_ops = crypto_natives,
     .scripts = crypto_scripts,
     .modules = crypto_modules,
-    .init = [](HostData& host) { host.states.make<KeyStore>(); },
 };
 
 }

@@ -221,7 +221,6 @@ constinit const Extension fetch_wire_extension{
     .name = "quillmere:fetch-wire",
     .needs = needs,
     .native_ops = native_ops,
-    .init = [](HostData& host) { host.states.make<HttpConnections>(); },
 };
 
 }

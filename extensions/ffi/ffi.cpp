@@ -327,7 +327,6 @@ constinit const Extension ffi_extension{
     .ops = ops,
     .native_ops = native_ops,
     .scripts = ffi_scripts,
-    .init = [](HostData& host) { host.states.make<FfiState>(); },
 };
 
 }

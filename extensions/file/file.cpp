@@ -150,7 +150,6 @@ constinit const Extension file_extension{
     .native_ops = native_ops,
     .scripts = file_scripts,
     .modules = file_modules,
-    .init = [](HostData& host) { host.states.make<BlobStore>(); },
 };
 
 }

@@ -19,7 +19,8 @@ ThrowOr<FsCall> read_call(Agent& agent, Arguments arguments, Gc gc) {
     }
     std::optional<std::string_view> data;
     if (arguments[2].tag() == quor::Tag::Uint8Array) data = bytes_of(agent, arguments[2]).text();
-    return FsCall(storage<FsState>(agent).files, std::move(texts), data, static_cast<std::uint64_t>(agent.heap.limit()));
+    return FsCall(storage<FsState>(agent).files, std::move(texts), data,
+                  static_cast<std::uint64_t>(agent.heap.limit()));
 }
 
 /// fs_op_sync(name, ...arguments): the outcome, or an Error with its text.
@@ -51,7 +52,6 @@ constinit const Extension fs_extension{
     .ops = ops,
     .native_ops = ops,
     .modules = fs_modules,
-    .init = [](HostData& host) { host.states.make<FsState>(); },
 };
 
 }

@@ -113,7 +113,6 @@ constinit const Extension local_storage_extension{
     .name = "quillmere:local-storage",
     .ops = ops,
     .scripts = local_storage_scripts,
-    .init = [](HostData& host) { host.states.make<Stores>(); },
 };
 
 }

@@ -131,7 +131,6 @@ constinit const Extension locks_extension{
     .native_ops = native_ops,
     .scripts = locks_scripts,
     .modules = locks_modules,
-    .init = [](HostData& host) { host.states.make<LockRegistry>(); },
 };
 
 }

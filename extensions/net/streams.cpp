@@ -139,7 +139,6 @@ constinit const Extension net_streams_extension{
     .name = "quillmere:net-streams",
     .needs = needs,
     .native_ops = native_ops,
-    .init = [](HostData& host) { host.states.make<OpenStreams>(); },
 };
 
 }

@@ -180,7 +180,6 @@ constexpr Op ops[] = {
 constinit const Extension net_extension{
     .name = "quillmere:net",
     .ops = ops,
-    .init = [](HostData& host) { host.states.make<NetStorage>(); },
 };
 
 }

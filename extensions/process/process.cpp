@@ -131,7 +131,6 @@ constinit const Extension process_extension{
     .name = "quillmere:process",
     .ops = ops,
     .modules = process_modules,
-    .init = [](HostData& host) { host.states.make<ProcessState>(); },
 };
 
 }

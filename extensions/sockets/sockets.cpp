@@ -290,7 +290,6 @@ constinit const Extension sockets_extension{
     .ops = ops,
     .native_ops = native_ops,
     .modules = sockets_modules,
-    .init = [](HostData& host) { host.states.make<Sockets>(); },
 };
 
 }

@@ -254,11 +254,6 @@ constinit const Extension sqlite_extension{
     .ops = ops,
     .native_ops = native_ops,
     .scripts = sqlite_scripts,
-    .init =
-        [](HostData& host) {
-            host.states.make<Databases>();
-            host.states.make<Statements>();
-        },
 };
 
 }

@@ -123,7 +123,6 @@ constinit const Extension streams_extension{
     .native_ops = native_ops,
     .scripts = streams_scripts,
     .modules = streams_modules,
-    .init = [](HostData& host) { host.states.make<CodecTable>(); },
 };
 
 }

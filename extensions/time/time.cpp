@@ -118,7 +118,6 @@ constinit const Extension time_extension{
     .global_ops = global_ops,
     .native_ops = native_ops,
     .modules = time_modules,
-    .init = [](HostData& host) { host.states.make<TimerTable>(); },
 };
 
 }

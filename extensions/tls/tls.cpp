@@ -126,7 +126,6 @@ constexpr Op ops[] = {
 constinit const Extension tls_extension{
     .name = "quillmere:tls",
     .ops = ops,
-    .init = [](HostData& host) { host.states.make<TlsResources>(); },
 };
 
 }

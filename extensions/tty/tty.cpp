@@ -143,7 +143,6 @@ constinit const Extension tty_extension{
     .name = "quillmere:tty",
     .ops = ops,
     .modules = tty_modules,
-    .init = [](HostData& host) { host.states.make<InputReads>(); },
 };
 
 }

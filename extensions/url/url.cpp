@@ -250,11 +250,6 @@ constinit const Extension url_extension{
     .ops = ops,
     .scripts = url_scripts,
     .modules = url_modules,
-    .init =
-        [](HostData& host) {
-            host.states.make<LastUrl>();
-            host.states.make<PatternStore>();
-        },
 };
 
 }

@@ -148,7 +148,6 @@ constinit const Extension window_extension{
     .name = "quillmere:window",
     .ops = ops,
     .modules = window_modules,
-    .init = [](HostData& host) { host.states.make<Windows>(); },
 };
 
 }

@@ -55,7 +55,9 @@ bool start_worker(RuntimeOptions options);
 
 /// What a runtime keeps about workers.
 struct Workers {
-    std::shared_ptr<Worker> self;  // null: this runtime is no worker
+    explicit Workers(HostData& host) : self(host.profile.worker) {}
+
+    const std::shared_ptr<Worker> self;  // null: this runtime is no worker
     std::unordered_map<std::uint32_t, std::shared_ptr<Worker>> children;
     std::uint32_t next_id = 0;
     std::optional<Packet> arrived;  // of the event that is being dispatched

@@ -161,7 +161,6 @@ constinit const Extension workers_extension{
     .native_ops = native_ops,
     .scripts = workers_scripts,
     .modules = workers_modules,
-    .init = [](HostData& host) { host.states.make<Workers>(host.profile.worker); },
 };
 
 }

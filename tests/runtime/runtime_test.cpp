@@ -70,7 +70,6 @@ constexpr Extension extensions[] = {{
     .ops = ops,
     .native_ops = native_ops,
     .scripts = scripts,
-    .init = [](HostData& host) { host.states.make<Log>(); },
 }};
 
 /// What a program records.
