@@ -207,13 +207,16 @@ private:
     }
     void print_version() { message_ = {0, std::string(program.name) + " " + std::string(program_version) + "\n"}; }
 
+    // Asked for by messages only: most calls are right.
+    static Painter painter() { return {colors_enabled(STDERR_FILENO)}; }
+    static std::string paint(const Style& style, std::string_view text) { return painter()(style, text); }
+
     void fail(const std::string& text) {
-        message_ = {2, paint(error_style, "error:") + " " + text + "\n\n" + usage_line(result_.path, paint) +
+        message_ = {2, paint(error_style, "error:") + " " + text + "\n\n" + usage_line(result_.path, painter()) +
                            "\n\nFor more information, try '" + paint(literal_style, "--help") + "'.\n"};
     }
 
     const std::vector<std::string>& arguments_;
-    const Painter paint{colors_enabled(STDERR_FILENO)};
     ParsedArguments result_;
     std::optional<ParserMessage> message_;
     std::size_t next_ = 0, positionals_ = 0;
