@@ -89,21 +89,21 @@ bool add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attrib
 
 namespace {
 
-std::expected<void, CoreError> define_ops(Agent& agent, const std::vector<const Extension*>& extensions) {
+std::expected<void, CoreError> define_ops(Agent& agent, std::span<const Extension> extensions) {
     const quor::Object object = quor::create_object(agent), global = agent.realm().global_object;
     std::size_t count = 0;
-    for (const Extension* extension : extensions) count += extension->ops.size();
+    for (const Extension& extension : extensions) count += extension.ops.size();
     quor::expect_properties(agent, quor::Index<quor::ObjectRecord>(object), static_cast<std::uint32_t>(count));
     quor::add_property(agent, quor::Index<quor::ObjectRecord>(global), quor::to_key(agent.heap, "__quillmere__"),
                        object, quor::HiddenAttributes);
-    for (const Extension* extension : extensions) {
+    for (const Extension& extension : extensions) {
         const auto refused = [&](const Op& op) {
-            return fail(extension->name, "Could not install native operation '" + std::string(op.name) + "'");
+            return fail(extension.name, "Could not install native operation '" + std::string(op.name) + "'");
         };
-        for (const Op& op : extension->ops) {
+        for (const Op& op : extension.ops) {
             if (!add_op(agent, object, op, 0)) return refused(op);
         }
-        for (const Op& op : extension->global_ops) {
+        for (const Op& op : extension.global_ops) {
             if (!add_op(agent, global, op, quor::HiddenAttributes)) return refused(op);
         }
     }
@@ -243,15 +243,13 @@ void define_lazy_globals(Agent& agent, const ScriptSource& script) {
 
 std::expected<void, CoreError> install_extensions(HostData& host, Gc gc) {
     Agent& agent = *host.agent;
-    const auto extensions = order_extensions(host.extensions);
-    if (!extensions) return std::unexpected(extensions.error());
-    if (auto defined = define_ops(agent, *extensions); !defined) return defined;
-    for (const Extension* extension : *extensions) {
-        for (const ScriptSource* script = extension->scripts; script && !script->name.empty(); ++script) {
+    if (auto defined = define_ops(agent, host.extensions); !defined) return defined;
+    for (const Extension& extension : host.extensions) {
+        for (const ScriptSource* script = extension.scripts; script && !script->name.empty(); ++script) {
             if (!script->globals.empty()) {
                 define_lazy_globals(agent, *script);
-            } else if (run_script(agent, *extension, *script, gc).threw()) {
-                return fail(extension->name, take_thrown(agent, ErrorKind::RuntimeError, gc).message);
+            } else if (run_script(agent, extension, *script, gc).threw()) {
+                return fail(extension.name, take_thrown(agent, ErrorKind::RuntimeError, gc).message);
             }
         }
     }

@@ -7,13 +7,13 @@
 
 namespace quillmere {
 
-/// The extensions in the order of their installation: each behind those that it needs.
+/// The extensions in the order of their installation: each behind those that it needs. Runtimes are given them so.
 std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::span<const Extension> extensions);
 
 /// Adds the function of an op to an ordinary object. False: it has something of that name.
 bool add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes);
 
-/// Gives the running realm its ops and runs the extensions' scripts.
+/// Gives the running realm the ops of the host's extensions and runs their scripts.
 std::expected<void, CoreError> install_extensions(HostData& host, Gc gc);
 
 /// Defines `__quor__`, which reaches into the engine, on the running realm's global object.

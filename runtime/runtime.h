@@ -7,7 +7,7 @@
 namespace quillmere {
 
 struct RuntimeOptions {
-    std::span<const Extension> extensions;
+    std::span<const Extension> extensions;  // in the order of their installation, see order_extensions()
     ProfileOptions profile;
     std::optional<ImportMap> import_map;
     std::optional<std::string> jsx_import_source;

@@ -6,6 +6,7 @@
 
 #include "engine/syntax/parse.h"
 #include "extensions/profile.h"
+#include "runtime/install.h"
 
 using namespace quillmere;
 
@@ -23,6 +24,14 @@ TEST(EmbeddedSources, Parse) {
             }
         }
     }
+}
+
+TEST(ReferenceProfile, StandsInTheOrderOfInstallation) {
+    std::vector<const Extension*> listed;
+    for (const Extension& extension : reference_profile()) listed.push_back(&extension);
+    const auto ordered = order_extensions(reference_profile());
+    ASSERT_TRUE(ordered) << ordered.error().message;
+    EXPECT_EQ(*ordered, listed);
 }
 
 TEST(NativeOperations, HaveANameOfTheirOwn) {  // all stand in one object, import.meta.native
