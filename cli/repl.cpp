@@ -84,7 +84,8 @@ private:
         const bool is_inspected = kind == Kind::Object || kind == Kind::Array || kind == Kind::Symbol;
         if (!is_inspected || value.tag() == quor::Tag::RegExp) return quor::ToString(agent_, value, gc);
         const quor::Scoped shown(agent_, value);
-        const quor::Object formats = TRY(runtime_.host.modules.load_exports(agent_, "quillmere:internal/console/format", gc));
+        const quor::Object formats =
+            TRY(runtime_.host.modules.load_exports(agent_, "quillmere:internal/console/format", gc));
         const Value format = TRY(quor::Get(agent_, formats, quor::to_key(agent_.heap, "formatInContainer"), gc));
         const Value text = TRY(quor::Call(agent_, format, quor::undefined, {*shown}, gc));
         return quor::ToString(agent_, text, gc);

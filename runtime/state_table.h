@@ -18,15 +18,14 @@ public:
     State& get() {
         static const std::size_t number = next_number();
         if (states_.size() <= number) states_.resize(number + 1);
-        std::shared_ptr<void>& state = states_[number];
-        if (!state) [[unlikely]] {
+        if (!states_[number]) [[unlikely]] {  // others may be made meanwhile
             if constexpr (std::is_constructible_v<State, HostData&>) {
-                state = std::make_shared<State>(host_);
+                states_[number] = std::make_shared<State>(host_);
             } else {
-                state = std::make_shared<State>();
+                states_[number] = std::make_shared<State>();
             }
         }
-        return *static_cast<State*>(state.get());
+        return *static_cast<State*>(states_[number].get());
     }
     void clear() { states_.clear(); }
 

@@ -122,7 +122,8 @@ private:
     void reserve_functions(std::span<const BuiltinProperty> properties) {
         for (const BuiltinProperty& row : properties) {
             if (row.kind == BuiltinProperty::Method && row.intrinsic != Intrinsic::None) {
-                intrinsic(row.intrinsic) = make_function(row.function, row.length, key_of(agent_.heap, row.key).value());
+                intrinsic(row.intrinsic) =
+                    make_function(row.function, row.length, key_of(agent_.heap, row.key).value());
             }
         }
     }

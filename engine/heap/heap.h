@@ -86,7 +86,8 @@ struct Heap {
     std::int64_t used() const { return full_budget_ - budget_; }
     /// Whether `bytes` more can be had at once. Between two collections the heap may pass its limit by half.
     bool has_room(std::uint64_t bytes) const {
-        if (!limit_ && used() < smallest_budget && bytes < smallest_budget) return true;  // asking the system takes time
+        if (!limit_ && used() < smallest_budget && bytes < smallest_budget)
+            return true;  // asking the system takes time
         return bytes <= std::uint64_t(limit()) * 2 && used() + std::int64_t(bytes) <= limit() + limit() / 2;
     }
     /// To be called before memory is taken whose size scripts choose. Where there is no room for it, this throws
