@@ -78,25 +78,27 @@ std::size_t Statement::parameter_count() const {
     return static_cast<std::size_t>(sqlite3_bind_parameter_count(handle_.get()));
 }
 
-Result<> Statement::bind(std::size_t index, const Field& value) {
+Result<> Statement::bind(std::size_t index, const Field& value, bool outlives) {
     const int place = static_cast<int>(index) + 1;
     struct Binder {
         sqlite3_stmt* statement;
         int place;
+        sqlite3_destructor_type keeping;
         int operator()(std::monostate) const { return sqlite3_bind_null(statement, place); }
         int operator()(std::int64_t number) const { return sqlite3_bind_int64(statement, place, number); }
         int operator()(double number) const { return sqlite3_bind_double(statement, place, number); }
         int operator()(std::string_view text) const {
             // A null pointer would bind NULL.
-            return sqlite3_bind_text64(statement, place, text.empty() ? "" : text.data(), text.size(), SQLITE_TRANSIENT,
+            return sqlite3_bind_text64(statement, place, text.empty() ? "" : text.data(), text.size(), keeping,
                                        SQLITE_UTF8);
         }
         int operator()(std::span<const std::byte> bytes) const {
             if (bytes.empty()) return sqlite3_bind_zeroblob(statement, place, 0);
-            return sqlite3_bind_blob64(statement, place, bytes.data(), bytes.size(), SQLITE_TRANSIENT);
+            return sqlite3_bind_blob64(statement, place, bytes.data(), bytes.size(), keeping);
         }
     };
-    if (std::visit(Binder{handle_.get(), place}, value) == SQLITE_OK) return {};
+    const Binder binder{handle_.get(), place, outlives ? SQLITE_STATIC : SQLITE_TRANSIENT};
+    if (std::visit(binder, value) == SQLITE_OK) return {};
     return std::unexpected(sqlite3_errmsg(sqlite3_db_handle(handle_.get())));
 }
 

@@ -42,8 +42,9 @@ public:
     explicit Statement(StatementHandle handle) : handle_(std::move(handle)) {}
 
     std::size_t parameter_count() const;
-    /// Copies the value for the parameter at an index that counts from 0.
-    Result<> bind(std::size_t index, const Field& value);
+    /// Gives the parameter at an index that counts from 0 its value. Texts and bytes are copied, unless the value
+    /// `outlives` the statement.
+    Result<> bind(std::size_t index, const Field& value, bool outlives = false);
 
     /// Moves to the next row; false: there is none.
     Result<bool> step();
@@ -74,7 +75,7 @@ public:
         auto statement = prepare(sql);
         if (!statement) return false;
         for (std::size_t index = 0; const Field& value : values) {
-            if (!statement->bind(index++, value)) return false;
+            if (!statement->bind(index++, value, true)) return false;
         }
         while (true) {
             const Result<bool> row = statement->step();

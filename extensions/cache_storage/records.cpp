@@ -4,7 +4,9 @@
 #include <openssl/evp.h>
 #include <openssl/params.h>
 
+#include <array>
 #include <charconv>
+#include <cstring>
 
 #include "support/check.h"
 #include "support/json.h"
@@ -45,17 +47,33 @@ void append_json(std::string& json, const Headers& headers) {
     }
     json += '}';
 }
+/// A byte as an item of a list: its digits, and the comma behind them.
+struct Item {
+    char text[4];
+    std::uint8_t size;
+};
+constexpr auto items = [] {
+    std::array<Item, 256> items{};
+    for (int byte = 0; byte < 256; ++byte) {
+        auto& [text, size] = items[byte];
+        if (byte > 99) text[size++] = static_cast<char>('0' + byte / 100);
+        if (byte > 9) text[size++] = static_cast<char>('0' + byte / 10 % 10);
+        text[size++] = static_cast<char>('0' + byte % 10);
+        text[size++] = ',';
+    }
+    return items;
+}();
 void append_json(std::string& json, const ByteList& bytes) {
     const std::size_t size = json.size();
-    // Each byte takes three digits at most, and something in front of them.
-    json.resize_and_overwrite(size + 4 * bytes.size() + 2, [&](char* text, std::size_t) {
+    json.resize_and_overwrite(size + sizeof Item::text * bytes.size() + 2, [&](char* text, std::size_t) {
         char* at = text + size;
-        *at = '[';
+        *at++ = '[';
         for (const char byte : bytes) {
-            at = std::to_chars(at + 1, at + 4, static_cast<std::uint8_t>(byte)).ptr;
-            *at = ',';
+            const Item& item = items[static_cast<std::uint8_t>(byte)];
+            std::memcpy(at, item.text, sizeof item.text);
+            at += item.size;
         }
-        at += bytes.empty();
+        at -= !bytes.empty();  // the last comma
         *at++ = ']';
         return static_cast<std::size_t>(at - text);
     });
@@ -69,7 +87,8 @@ std::string write_record(const Record& record) {
         json += ':';
         append_json(json, field);
     });
-    return json + '}';
+    json += '}';
+    return json;  // moved: it may be long
 }
 
 /// SipHash-1-3 without a key

@@ -1,5 +1,7 @@
 // What the Cache API keeps in its file: other programs may have written it.
 
+#include "extensions/cache_storage/records.h"
+
 #include <gtest/gtest.h>
 
 #include "extensions/profile.h"
@@ -31,6 +33,8 @@ TEST(Cache, reads_and_writes_records_as_other_programs_do) {
         texts->front(),
         R"(GET:abc:a1e9a67a3208fe4 {"url":"abc","method":"GET","headers":{}} )"
         R"({"status":200,"status_text":"OK","headers":{},"body":[99,97,99,104,101,100,32,100,97,116,97],"url":"abc"})");
+    const cached::Response bytes{.status = {200}, .body = {std::string("\0\x09\x0A\x63\x64\xFF", 6)}};
+    EXPECT_NE(cached::to_json_text(bytes).find("[0,9,10,99,100,255]"), std::string::npos);
 
     const std::pair<std::string_view, bool> responses[] = {
         {R"({"url":"","body":[],"headers":{"a":"b"},"other":[{}],"status_text":"","status":65535} )", true},
