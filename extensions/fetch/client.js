@@ -104,8 +104,9 @@ const writeRequest = (request, body, via, keep) => {
     const given = { __proto__: null };
     for (const [name, value] of List.from(request.headersList)) {
         const lowered = lowerName(name);
-        // The body says where it ends. Whatever else a script copies from elsewhere would begin another request.
-        if (lowered === "content-length" || lowered === "transfer-encoding") continue;
+        // The address names the host, and the body says where it ends. Scripts may have copied others from elsewhere, and
+        // a wrong length would begin another request.
+        if (lowered === "host" || lowered === "content-length" || lowered === "transfer-encoding") continue;
         if (/[\r\n]/.test(name) || /[\r\n]/.test(value)) continue;
         given[lowered] = true;
         text += `${name}: ${value}\r\n`;

@@ -132,7 +132,7 @@ const ask = async (path, init) => {
 };
 assertEqual(await ask("/", { headers: { "X-A": "b" } }), `GET / HTTP/1.1|${host}|X-A: b|Accept: */*|${agent}|Connection: keep-alive||`);
 // A length that doesn't fit would let the server take what follows for another request.
-assertEqual(await ask("/", { mode: "no-cors", headers: { "Content-Length": "9" } }),
+assertEqual(await ask("/", { mode: "no-cors", headers: { "Content-Length": "9", Host: "other" } }),
     `GET / HTTP/1.1|${host}|Accept: */*|${agent}|Connection: keep-alive||`);
 assertEqual(await ask("/see-other", { method: "POST", body: "abc" }),
     `POST /see-other HTTP/1.1|${host}|Content-Type: text/plain;charset=UTF-8|Accept: */*|${agent}|Content-Length: 3|Connection: close||abc`
