@@ -9,13 +9,15 @@ const { btoa, digest, encodeText, fillRandom } = import.meta.native;
 
 // --- Challenges
 
-/// Pieces of a text between the commas outside of quotation marks at which `endsAt(rest)` agrees.
-const splitAtCommas = (text, endsAt) => {
+/// Pieces of a text between the commas outside of quotation marks behind which `next`, a sticky expression, matches.
+const splitAtCommas = (text, next) => {
     const pieces = new List();
     let start = 0, quoted = false;
     for (let i = 0; i < text.length; i++) {
         if (text[i] === '"') quoted = !quoted;
-        if (text[i] !== "," || quoted || !endsAt(text.slice(i + 1))) continue;
+        if (text[i] !== "," || quoted) continue;
+        next.lastIndex = i + 1;
+        if (!next.test(text)) continue;
         pieces.push(text.slice(start, i));
         start = i + 1;
     }
@@ -27,7 +29,7 @@ const parseChallenge = text => {
     const blank = text.indexOf(" ");
     if (blank < 0) return { scheme: text.toLowerCase() };
     const values = { __proto__: null };
-    for (const parameter of splitAtCommas(text.slice(blank), () => true)) {
+    for (const parameter of splitAtCommas(text.slice(blank), /(?:)/y)) {
         const equals = parameter.indexOf("=");
         if (equals < 0) continue;
         const name = parameter.slice(0, equals).trim().toLowerCase();
@@ -43,7 +45,7 @@ const parseChallenge = text => {
 /// A word with a capital behind a comma begins the next challenge.
 export const __parseAuthChallenges = text => {
     const challenges = [];
-    for (const piece of splitAtCommas(text, rest => /^\s*[A-Z]/.test(rest))) {
+    for (const piece of splitAtCommas(text, /\s*[A-Z]/y)) {
         if (piece.trim()) challenges[challenges.length] = parseChallenge(piece.trim());
     }
     return challenges;
