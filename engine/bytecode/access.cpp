@@ -62,11 +62,6 @@ ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites
             return get_named(agent, TRY(ToObject(agent, base)), key, unused, gc);
         }
     }
-    if (sites[Ways<1>::count - 1].shape) {
-        // All ways are taken: the site stays as it is, and the table for all sites answers.
-        Site unused;
-        return get_named(agent, base, key, unused, gc);
-    }
     note_accessor(agent, base, key, false, *sites);
     return Ways<1>{sites}.add([&](Site* made) { return get_named(agent, base, key, *made, gc); });
 }

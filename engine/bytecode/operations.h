@@ -49,6 +49,8 @@ struct Ways {
     static constexpr int count = 3;
     Site* sites;
 
+    /// Then the table for all sites answers, and the sites stay as they are.
+    bool all_taken() const { return sites[(count - 1) * size].shape; }
     /// What `known(site)` says of the first shape that it knows.
     [[gnu::always_inline]] auto find(auto&& known) const {
         auto found = known(sites);

@@ -113,6 +113,22 @@ Value string_own(const Agent& agent, Value base, PropertyKey key) {
 
 }
 
+Value value_in_table(const Agent& agent, Value base, PropertyKey key) {
+    if (!base.is_ordinary_object()) return {};
+    const Heap& heap = agent.heap;
+    Index<ObjectRecord> record(base);
+    const std::uint32_t shape = heap[record].shape.number();
+    const Agent::CachedLookup& known = place_in_table(const_cast<Agent&>(agent), shape, key);
+    if (known.shape != shape || known.key != key) return {};
+    if (known.epoch) {
+        if (known.epoch != agent.prototype_epoch) return {};
+        if (!known.holder) return undefined;
+        record = existing_backing_object(heap, known.holder);
+    }
+    const Value value = heap.slots[heap[record].slots][known.slot & ~read_only];
+    return value.tag() == Tag::Accessor ? Value() : value;
+}
+
 PropertySlot find_named(Agent& agent, Value base, PropertyKey key) {
     return find(agent, base, key, shape_for(agent, base), false);
 }
@@ -230,15 +246,19 @@ Threw throw_not_set(Agent& agent, PropertyKey key, Value base) {
                                   display_text(agent, base) + ".");
 }
 
-bool overwrite(Agent& agent, Value base, PropertyKey key, Value value) {
+bool put_by_table(Agent& agent, Value base, PropertyKey key, Value value) {
     const Index<ObjectRecord> object = writable_record(agent.heap, base);
     if (!object) return false;
-    if (!key.is_integer()) {
-        if (const KnownPlace known = known_place(agent, object, key); known.value && known.writable) {
-            set_slot(agent, object, known.site.slot, value);
-            return true;
-        }
-    }
+    const KnownPlace known = known_place(agent, object, key);
+    if (!known.value || !known.writable) return false;
+    set_slot(agent, object, known.site.slot, value);
+    return true;
+}
+
+bool overwrite(Agent& agent, Value base, PropertyKey key, Value value) {
+    if (!key.is_integer() && put_by_table(agent, base, key, value)) return true;
+    const Index<ObjectRecord> object = writable_record(agent.heap, base);
+    if (!object) return false;
     PropertySlot slot;
     if (!find_stored(agent.heap, object, key, slot) || !(slot.attributes & Writable)) return false;
     set_slot(agent, object, slot.slot, value);
