@@ -31,6 +31,8 @@ ThrowOr<Operands> to_numeric_operands(Agent& agent, Value left, Value right, Gc 
 }
 
 ThrowOr<> calculate(Agent& agent, Value left, Value right, Gc gc, auto&& numbers, auto&& bigints) {
+    double a, b;
+    if (read_numbers(left, right, a, b)) return make_number(agent.heap, numbers(a, b));
     if (left.is_bigint() && right.is_bigint()) return bigints(agent, left, right);
     const Operands operands = TRY(to_numeric_operands(agent, left, right, gc));
     if (operands.left.is_bigint()) return bigints(agent, operands.left, operands.right);
@@ -86,18 +88,16 @@ ThrowOr<> ExponentiateOperator::slow(Agent& agent, Value left, Value right, Gc g
 }
 ThrowOr<> ShiftLeftOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
     const auto shift = [](double a, double b) {
-        return double(static_cast<std::int32_t>(static_cast<std::uint32_t>(to_int32(a)) << (wrap(b) & 31)));
+        return static_cast<std::int32_t>(static_cast<std::uint32_t>(to_int32(a)) << (wrap(b) & 31));
     };
     return calculate(agent, left, right, gc, shift, bigint::shift_left);
 }
 ThrowOr<> ShiftRightOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
-    const auto shift = [](double a, double b) { return double(to_int32(a) >> (wrap(b) & 31)); };
+    const auto shift = [](double a, double b) { return to_int32(a) >> (wrap(b) & 31); };
     return calculate(agent, left, right, gc, shift, bigint::shift_right);
 }
 ThrowOr<> ShiftRightZeroFillOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
-    const auto shift = [](double a, double b) {
-        return double(static_cast<std::uint32_t>(to_int32(a)) >> (wrap(b) & 31));
-    };
+    const auto shift = [](double a, double b) { return static_cast<std::uint32_t>(to_int32(a)) >> (wrap(b) & 31); };
     const auto refuse = [](Agent& on, Value, Value) -> ThrowOr<> {
         return on.throw_type_error("BigInts have no unsigned right shift, use >> instead");
     };
@@ -105,18 +105,15 @@ ThrowOr<> ShiftRightZeroFillOperator::slow(Agent& agent, Value left, Value right
 }
 ThrowOr<> BitwiseAndOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
     return calculate(
-        agent, left, right, gc, [](double a, double b) { return double(to_int32(a) & to_int32(b)); },
-        bigint::bitwise_and);
+        agent, left, right, gc, [](double a, double b) { return to_int32(a) & to_int32(b); }, bigint::bitwise_and);
 }
 ThrowOr<> BitwiseOrOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
     return calculate(
-        agent, left, right, gc, [](double a, double b) { return double(to_int32(a) | to_int32(b)); },
-        bigint::bitwise_or);
+        agent, left, right, gc, [](double a, double b) { return to_int32(a) | to_int32(b); }, bigint::bitwise_or);
 }
 ThrowOr<> BitwiseXorOperator::slow(Agent& agent, Value left, Value right, Gc gc) {
     return calculate(
-        agent, left, right, gc, [](double a, double b) { return double(to_int32(a) ^ to_int32(b)); },
-        bigint::bitwise_xor);
+        agent, left, right, gc, [](double a, double b) { return to_int32(a) ^ to_int32(b); }, bigint::bitwise_xor);
 }
 
 ThrowOr<> AddOperator::step(Agent& agent, Value value, Gc gc) {
