@@ -245,7 +245,9 @@ const ExoticKind array_kind = {
 Object create_array(Agent& agent, std::span<const Value> elements) {
     ArrayHeapData record;
     if (!elements.empty()) {
-        reserve(agent.heap, record, elements.size());
+        record.slots = agent.heap.make_slots(elements.size());  // most never grow
+        record.elements = agent.heap.slots[record.slots];
+        record.capacity = static_cast<std::uint32_t>(agent.heap.slots.capacity(record.slots));
         std::ranges::copy(elements, record.elements);
         record.length = record.stored = static_cast<std::uint32_t>(elements.size());
         record.maybe_holes = std::ranges::find(elements, Value()) != elements.end();

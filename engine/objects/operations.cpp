@@ -157,9 +157,10 @@ ThrowOr<std::vector<Value>> EnumerableOwnProperties(Agent& agent, Object object_
 ThrowOr<void> CopyDataProperties(Agent& agent, Object target_, Value source, std::span<const PropertyKey> excluded_,
                                  Gc gc) {
     if (source.is_nullish()) return {};
-    if (excluded_.empty() && source.tag() == Tag::Object && target_.tag() == Tag::Object &&
-        copy_all(agent, Index<ObjectRecord>(target_), Index<ObjectRecord>(source)))
-        return {};
+    if (excluded_.empty() && source.tag() == Tag::Object && target_.tag() == Tag::Object) {
+        const Index<ObjectRecord> to(target_), from(source);
+        if (copy_all(agent, to, from) || copy_plain(agent, to, from, {})) return {};
+    }
     const Scoped target(agent, target_);
     const ScopedList excluded(agent, std::vector(excluded_.begin(), excluded_.end()));
     const Scoped from(agent, TRY(ToObject(agent, source)));

@@ -261,6 +261,25 @@ bool copy_all(Agent& agent, Index<ObjectRecord> to, Index<ObjectRecord> from) {
     return true;
 }
 
+bool copy_plain(Agent& agent, Index<ObjectRecord> to, Index<ObjectRecord> from, std::span<const Value> without) {
+    Heap& heap = agent.heap;
+    const Index<ObjectShape> shape = heap[from].shape;
+    if (heap[shape].has_index_keys) return false;  // their order is another one
+    for (std::uint32_t position = 0; position < heap[shape].length; ++position) {
+        const KeyList& list = heap[heap[shape].keys];
+        const PropertyKey key = list.keys[position];
+        const std::uint8_t attributes = list.attributes[position];
+        if (!key || key.is_private() || !(attributes & Enumerable) || std::ranges::count(without, key.value()))
+            continue;
+        const Value value = heap.slots[heap[from].slots][position];
+        const std::optional<std::uint32_t> place = position_of(heap, heap[to].shape, key);
+        if (attributes & IsAccessor || (place && attributes_at(heap, heap[to].shape, *place) != AllAttributes))
+            return false;
+        place ? set_slot(agent, to, *place, value) : add_property(agent, to, key, value, AllAttributes);
+    }
+    return true;
+}
+
 namespace {
 
 constexpr std::uint32_t shared_after_deletion = 8;  // keys

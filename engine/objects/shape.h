@@ -8,6 +8,7 @@
 // object. All changes of objects go through the functions below, the only code that knows the lookup caches.
 
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "engine/heap/heap.h"
@@ -123,6 +124,9 @@ void put_property(Agent& agent, Index<ObjectRecord> object, PropertyKey key, Val
 /// Makes an object that has no properties yet a copy of another one, at once. False: the properties must be copied one
 /// by one, since some aren't plain or the shape cannot be shared.
 bool copy_all(Agent& agent, Index<ObjectRecord> to, Index<ObjectRecord> from);
+/// Gives an object of a literal the enumerable properties of another one, `without` some keys. False: they must be copied
+/// one by one, over what was copied already, since some aren't plain.
+bool copy_plain(Agent& agent, Index<ObjectRecord> to, Index<ObjectRecord> from, std::span<const Value> without);
 void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position);
 void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, std::uint8_t attributes);
 /// Overwrites a value; the only way to do so on an object that may be a prototype.
