@@ -21,6 +21,7 @@ struct Frame {
         Super = 8,       // by super(): the result becomes the caller's `this`
         Getter = 16,     // by the caller's GetNamed
         Setter = 32,     // by the caller's PutNamed: the result is dropped
+        Stepped = 64,    // a generator, by the caller's IteratorNext
     };
     std::uint32_t entry = 0;
     Value result;                      // the loop's result register while something else runs that must not lose it

@@ -1,4 +1,5 @@
 #include "engine/bytecode/interpreter.h"
+#include "engine/bytecode/operations.h"
 #include "engine/bytecode/trace.h"
 
 namespace quor {
@@ -115,6 +116,7 @@ Frame* unwind(Agent& agent) {
         --agent.frame;
         if (agent.trace) trace_line("Exiting function with error\n\n");
         if (frame->entry & Frame::FromNative) return nullptr;
+        if (frame->entry & Frame::Stepped) end_generator(agent, agent.frame->registers[agent.frame->ip[-1].a]);
     }
 }
 

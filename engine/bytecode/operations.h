@@ -227,6 +227,12 @@ ThrowOr<> suspend_generator(Agent& agent, Value* place, Gc gc);
 ThrowOr<> await(Agent& agent, Value* place, Value value, Gc gc);
 ThrowOr<> yield(Agent& agent, Value* place, Value value, Gc gc);
 ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value, Gc gc);
+/// Puts the frame of a generator, whose next() is the usual one, on for IteratorNext. Null: take the full way.
+Frame* enter_generator(Agent& agent, Value* record);
+/// The value that it has given out, or `finished`.
+ThrowOr<> leave_generator(Agent& agent, Value* record, Value value, Gc gc);
+/// It has returned or thrown.
+void end_generator(Agent& agent, Value generator);
 ThrowOr<> end_async(Agent& agent, Value* place, Value result, bool rejects, Gc gc);
 
 // --- Modules

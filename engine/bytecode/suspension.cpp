@@ -26,8 +26,9 @@ Index<Suspended> suspend(Agent& agent) {
     Suspended& record = agent.heap.edit(index);
     record.ip = static_cast<std::uint32_t>(frame.ip - frame.code->instructions.data());
     record.environment = frame.environment;
+    const std::size_t before = record.registers.size();
     record.registers.assign(frame.registers - 1, frame.registers + frame.code->registers);
-    agent.heap.charge(record.registers.size() * sizeof(Value));
+    agent.heap.charge((record.registers.size() - before) * sizeof(Value));
     --agent.frame;
     return index;
 }
@@ -51,24 +52,30 @@ bool delegate_resumed(Value& state, Resume how) {
     }
 }
 
-/// Puts a suspended frame back on and runs it. To throw word 0 is to go on with what is on its way already.
-ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, Gc gc) {
-    TRY(agent.check_stack());
+/// Puts a suspended frame back on. Null: threw.
+Frame* put_back(Agent& agent, Index<Suspended> index, std::uint32_t entry) {
     const Suspended& record = agent.heap[index];
     Value* base = top_of_stack(agent);
     Value* top = base + record.registers.size();
     Frame* frame = agent.frame + 1;
-    if ((frame > agent.last_frame || top > agent.stack_limit) && !extend_stacks(agent, frame, top)) return Threw{};
+    if ((frame > agent.last_frame || top > agent.stack_limit) && !extend_stacks(agent, frame, top)) return nullptr;
     std::ranges::copy(record.registers, base);
     const Code* code = agent.heap[record.function_code].code.get();
-    *frame = Frame{};
+    frame->ip = code->instructions.data() + record.ip;
     frame->registers = base + 1;
     frame->code = code;
     frame->environment = record.environment;
-    frame->entry = Frame::FromNative | Frame::Resumed;
+    frame->entry = entry | Frame::Resumed;
     frame->suspension = index;
-    frame->ip = code->instructions.data() + record.ip;
     agent.frame = frame;
+    return frame;
+}
+
+/// Puts a suspended frame back on and runs it. To throw word 0 is to go on with what is on its way already.
+ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, Gc gc) {
+    TRY(agent.check_stack());
+    Frame* frame = put_back(agent, index, Frame::FromNative);
+    if (!frame) return Threw{};
 
     if (agent.trace) trace_resumption(how);
     const Instruction& stopped = frame->ip[-1];
@@ -123,47 +130,21 @@ bool has_ended(const Agent& agent, Object generator) {
     return agent.heap[Index<GeneratorHeapData>(generator)].state == GeneratorHeapData::Completed;
 }
 
-ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, Value value, int depth, Gc gc);
-
-/// The registers of the `yield*` that a frame waits in, if it asks a generator by the usual next(); else null.
-Value* waits_for_generator(Agent& agent, Suspended& frame) {
-    const Instruction& stopped = agent.heap[frame.function_code].code->instructions[frame.ip - 1];
-    if (static_cast<Op>(stopped.opcode) != Op::YieldDelegate || agent.trace) return nullptr;  // a trace shows them all
-    Value* const record = &frame.registers[1 + stopped.b];
-    const bool is_usual =
-        record[0].tag() == Tag::Generator && record[1] == agent.realm()[Intrinsic::GeneratorPrototypeNext];
-    return is_usual ? record : nullptr;
+GeneratorHeapData& generator_of(Agent& agent, Value generator) {
+    return agent.heap.edit(Index<GeneratorHeapData>(generator));
 }
 
-/// Wakes a generator by next(). While it waits in a `yield*` for another one its own frame sleeps on, so a value from
-/// deep inside a tree of generators wakes only the innermost. `depth`: as many sleep around it.
-ThrowOr<> wake(Agent& agent, const Scoped<Object>& generator, Value value, int depth, Gc gc) {
-    const auto record = [&] -> GeneratorHeapData& { return agent.heap.edit(Index<GeneratorHeapData>(*generator)); };
-    const auto frame = [&] -> Suspended& { return agent.heap.edit(record().suspended); };
-    const Value* const delegation = waits_for_generator(agent, frame());
-    if (!delegation) return resume(agent, record().suspended, Resume::Next, value, gc);
-
-    // Awake, each would have two frames, its own and that of next(): recursion ends where it would end then.
-    if (agent.last_frame - agent.frame <= 2 * depth) return agent.throw_stack_overflow();
-    TRY(agent.check_stack());
-    const Scoped inner(agent, Object(delegation[0]));
-    const ThrowOr<> answer = run_generator(agent, inner, Resume::Next, value, depth + 1, gc);
-    const bool ended = has_ended(agent, *inner);
-    if (!answer.threw() && !ended && !agent.heap[Index<GeneratorHeapData>(*inner)].delegates) {
-        record().state = GeneratorHeapData::SuspendedYield;
-        return answer;
-    }
-    // The `yield*` goes on as if it had asked itself.
-    waits_for_generator(agent, frame())[3] = mode(Resume::Next, InnerResult);
-    if (answer.threw()) return resume(agent, record().suspended, Resume::Throw, Value(), gc);
-    const Value result = ended ? create_iterator_result(agent, answer.take(), true) : answer.take();
-    return resume(agent, record().suspended, Resume::Next, result, gc);
+/// A generator's code has ended, by itself or by a throw.
+void complete(GeneratorHeapData& generator) {
+    generator.state = GeneratorHeapData::Completed;
+    generator.suspended = {};
 }
+
+ThrowOr<> run_innermost(Agent& agent, const Scoped<Object>& outer, Value value, Gc gc);
 
 /// Runs a generator on. Afterwards its state tells whether it has yielded (the value is what it gave out) or ended.
-ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, Value value, int depth, Gc gc) {
-    const Index<GeneratorHeapData> index(*object);
-    GeneratorHeapData& generator = agent.heap.edit(index);
+ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, Value value, Gc gc) {
+    GeneratorHeapData& generator = generator_of(agent, *object);
     if (generator.state == GeneratorHeapData::Executing)
         return agent.throw_type_error("The generator is currently running");
     if (generator.state == GeneratorHeapData::SuspendedStart && how != Resume::Next)
@@ -173,16 +154,48 @@ ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, 
         if (how == Resume::Throw) return agent.throw_value(value);
         return how == Resume::Return ? value : undefined;
     }
-    generator.state = GeneratorHeapData::Executing;
     generator.delegates = false;
-    const ThrowOr<> result = how == Resume::Next ? wake(agent, object, value, depth, gc)
-                                                 : resume(agent, generator.suspended, how, value, gc);
-    GeneratorHeapData& after = agent.heap.edit(Index<GeneratorHeapData>(*object));
-    if (after.state == GeneratorHeapData::Executing) {
-        after.state = GeneratorHeapData::Completed;
-        after.suspended = {};
-    }
+    if (generator.inner && how == Resume::Next) return run_innermost(agent, object, value, gc);
+    generator.state = GeneratorHeapData::Executing;
+    generator.inner = {};
+    const ThrowOr<> result = resume(agent, generator.suspended, how, value, gc);
+    GeneratorHeapData& after = generator_of(agent, *object);
+    if (after.state == GeneratorHeapData::Executing) complete(after);
     return result;
+}
+
+/// next() of a generator that waits in a `yield*` for another one, and that perhaps for a third. Their frames sleep on
+/// while the innermost runs, so a value from deep inside a tree of generators costs little. Where that one ends or
+/// throws, the one around it goes on.
+ThrowOr<> run_innermost(Agent& agent, const Scoped<Object>& outer, Value value, Gc gc) {
+    for (Resume how = Resume::Next;;) {
+        // Awake, each would have two frames, its own and that of next(): recursion ends where it would end then.
+        std::int64_t room = (agent.last_frame - agent.frame) / 2;
+        Value last = *outer;
+        for (GeneratorHeapData* each = &generator_of(agent, last);
+             each->inner && each->state != GeneratorHeapData::Executing && room > 0; --room) {
+            each->state = GeneratorHeapData::Executing;
+            last = each->inner, each = &generator_of(agent, last);
+        }
+        const Scoped innermost(agent, Object(last));
+        const ThrowOr<> answer =
+            room > 0 ? run_generator(agent, innermost, how, value, gc) : ThrowOr<>(agent.throw_stack_overflow());
+        if (*innermost == *outer) return answer;
+        Value parent = *outer;
+        for (Value each = parent; each != *innermost; each = generator_of(agent, each).inner)
+            generator_of(agent, each).state = GeneratorHeapData::SuspendedYield, parent = each;
+        const bool ended = has_ended(agent, *innermost);
+        if (!answer.threw() && !ended && !generator_of(agent, *innermost).delegates) return answer;
+
+        // The `yield*` goes on as if it had asked itself.
+        GeneratorHeapData& waiting = generator_of(agent, parent);
+        waiting.inner = {};
+        Suspended& frame = agent.heap.edit(waiting.suspended);
+        const Instruction& delegation = agent.heap[frame.function_code].code->instructions[frame.ip - 1];
+        frame.registers[1 + delegation.b + 3] = mode(Resume::Next, InnerResult);
+        how = answer.threw() ? Resume::Throw : Resume::Next;
+        value = answer.threw() ? Value() : ended ? create_iterator_result(agent, answer.take(), true) : answer.take();
+    }
 }
 
 }
@@ -190,7 +203,7 @@ ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, 
 ThrowOr<> resume_generator(Agent& agent, Value generator, Resume how, Value value, Gc gc) {
     if (generator.tag() != Tag::Generator) return agent.throw_type_error("Generator expected");
     const Scoped object(agent, Object(generator));
-    const Value result = TRY(run_generator(agent, object, how, value, 0, gc));
+    const Value result = TRY(run_generator(agent, object, how, value, gc));
     const bool done = has_ended(agent, *object);
     if (!done && agent.heap[Index<GeneratorHeapData>(*object)].delegates) return result;
     return create_iterator_result(agent, result, done);
@@ -198,10 +211,34 @@ ThrowOr<> resume_generator(Agent& agent, Value generator, Resume how, Value valu
 
 ThrowOr<> step_generator(Agent& agent, Object generator, Gc gc) {
     const Scoped object(agent, generator);
-    const Value result = TRY(run_generator(agent, object, Resume::Next, undefined, 0, gc));
+    const Value result = TRY(run_generator(agent, object, Resume::Next, undefined, gc));
     if (has_ended(agent, *object)) return finished;
     return agent.heap[Index<GeneratorHeapData>(*object)].delegates ? read_result(agent, result, gc) : result;
 }
+
+Frame* enter_generator(Agent& agent, Value* record) {
+    GeneratorHeapData& generator = generator_of(agent, record[0]);
+    if (generator.state > GeneratorHeapData::SuspendedYield || generator.inner || agent.trace) return nullptr;
+    const Suspended& suspended = agent.heap[generator.suspended];
+    const Instruction& stopped = agent.heap[suspended.function_code].code->instructions[suspended.ip - 1];
+    if (Op(stopped.opcode) == Op::YieldDelegate || agent.frame == agent.last_frame ||
+        top_of_stack(agent) + suspended.registers.size() > agent.stack_limit)
+        return nullptr;
+    Frame* frame = put_back(agent, generator.suspended, Frame::Stepped);
+    if (Op(stopped.opcode) == Op::Yield) frame->ip += stopped.distance();
+    generator.state = GeneratorHeapData::Executing;
+    generator.delegates = false;
+    record[2] = null;  // spent, unless a value arrives
+    return frame;
+}
+
+ThrowOr<> leave_generator(Agent& agent, Value* record, Value value, Gc gc) {
+    if (generator_of(agent, record[0]).delegates) value = TRY(read_result(agent, value, gc));
+    if (value != finished) record[2] = undefined;
+    return value;
+}
+
+void end_generator(Agent& agent, Value generator) { complete(generator_of(agent, generator)); }
 
 // --- Async functions
 
@@ -407,7 +444,11 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
     }
     state = mode(Resume::Next, Told);
     if (!async) {
-        agent.heap.edit(Index<GeneratorHeapData>(*place)).delegates = true;
+        GeneratorHeapData& generator = generator_of(agent, *place);
+        generator.delegates = true;
+        const bool is_usual =
+            record[0].tag() == Tag::Generator && record[1] == agent.realm()[Intrinsic::GeneratorPrototypeNext];
+        if (is_usual && !agent.trace) generator.inner = record[0];  // a trace shows them all
         return yield(agent, place, *result, gc);
     }
     const Value inner = TRY(Get(agent, *result, "value", gc));

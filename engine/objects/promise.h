@@ -78,8 +78,9 @@ struct GeneratorHeapData {
     enum State : std::uint8_t { SuspendedStart, SuspendedYield, Executing, Completed } state = SuspendedStart;
     bool delegates = false;  // what it gives out is the result object of an inner iterator
     Index<Suspended> suspended;
+    Value inner;  // the generator that its `yield*` waits for, by the usual next()
 
-    void for_each_handle(auto&& visit) { visit(backing_object), visit(suspended); }
+    void for_each_handle(auto&& visit) { visit(backing_object), visit(suspended), visit(inner); }
 };
 struct AsyncGeneratorHeapData {
     struct Request {

@@ -78,7 +78,7 @@ Index<ObjectShape> transition(Heap& heap, Index<ObjectShape> from, PropertyKey k
     return Index<ObjectShape>(place);
 }
 
-/// Tells all who remember something of an own shape that it changes in place: see lookup.h.
+/// Tells all who remember something of an own shape that it changes in place: see inline_cache.h.
 void forget(Agent& agent, Index<ObjectRecord> object) {
     const ObjectShape& shape = agent.heap[agent.heap[object].shape];
     if (shape.is_prototype) ++agent.prototype_epoch;
