@@ -37,6 +37,25 @@ ThrowOr<void> begin_iteration(Agent& agent, Value* record, Value iterable, Gc gc
     return {};
 }
 
+namespace {
+
+bool walks_registers(const Value* record) { return record[1].is_integer(); }
+
+/// What is left of the registers that an iteration walks.
+std::span<const Value> registers_left(const Agent& agent, const Value* record) {
+    const Value* registers = agent.frame->registers;
+    return {registers + record[2].as_integer(), registers + record[1].as_integer()};
+}
+
+}
+
+ThrowOr<void> begin_iteration_of(Agent& agent, Value* record, std::uint32_t first, std::uint32_t count, Gc gc) {
+    if (!find_whether_arrays_iterate_plainly(agent))
+        return begin_iteration(agent, record, create_array(agent, {agent.frame->registers + first, count}), gc);
+    begin(record, undefined, Value::integer(first + count), Value::integer(first));
+    return {};
+}
+
 // --- for-in
 
 namespace {
@@ -133,6 +152,7 @@ ThrowOr<> step_iteration(Agent& agent, Value* record, Gc gc) {
     const Value state = std::exchange(record[2], spent);  // unless a value arrives
     if (state == spent) return finished;
     if (state.is_integer()) {
+        if (walks_registers(record)) return finished;  // the others took the short way
         if (record[1]) {
             record[2] = state;
             const ThrowOr<> key = next_key(agent, record, gc);
@@ -154,6 +174,15 @@ ThrowOr<> step_for_pattern(Agent& agent, Value* record, Gc gc) {
 }
 
 ThrowOr<> rest_of_iteration(Agent& agent, Value* record, Gc gc) {
+    if (is_plain_iteration(record)) {
+        const std::span<const Value> elements =
+            walks_registers(record) ? registers_left(agent, record) : plain_slots(agent, Object(record[0]));
+        const std::size_t passed = walks_registers(record) ? 0 : std::size_t(record[2].as_integer());
+        if (passed < elements.size()) {
+            record[2] = spent;
+            return create_array(agent, elements.subspan(passed));
+        }
+    }
     const Scoped rest(agent, create_array(agent));
     for (;;) {
         const Value value = TRY(step_iteration(agent, record, gc));
@@ -163,6 +192,8 @@ ThrowOr<> rest_of_iteration(Agent& agent, Value* record, Gc gc) {
 }
 
 ThrowOr<void> end_iteration(Agent& agent, Value* record, Gc gc) {
+    if (walks_registers(record) && record[2] != spent)  // closing may have come to mean something meanwhile
+        begin(record, create_array(agent, registers_left(agent, record)), Value(), Value::integer(0));
     const Value state = std::exchange(record[2], spent);
     const bool is_array = state.is_integer();
     if (state == spent || (is_array && record[1])) return {};

@@ -41,6 +41,11 @@ ThrowOr<> create_template_object(Agent& agent, Value* constants, std::uint32_t c
 
 ThrowOr<void> array_append(Agent& agent, Value* array, Value iterable, Gc gc) {
     // The three registers behind the array are free: the iterator record goes there.
+    if (iterates_plainly(agent, iterable)) {
+        const std::span<const Value> elements = plain_slots(agent, Object(iterable));
+        const std::uint32_t length = agent.heap[Index<ArrayHeapData>(*array)].length;
+        if (!elements.empty() && define_fast(agent, Object(*array), length, elements)) return {};
+    }
     const Scoped source(agent, iterable);
     Value* record = top_of_stack(agent);
     if (!extend_stacks(agent, agent.frame, record + 3)) return Threw{};
@@ -108,6 +113,9 @@ void set_literal_prototype(Agent& agent, Object object, Value prototype) {
 
 ThrowOr<> copy_rest(Agent& agent, Value* source, std::uint32_t count, Gc gc) {
     const Scoped rest(agent, create_object(agent));
+    if (source->tag() == Tag::Object &&
+        copy_plain(agent, Index<ObjectRecord>(*rest), Index<ObjectRecord>(*source), {source + 1, count}))
+        return *rest;
     std::vector<PropertyKey> without;
     for (std::uint32_t i = 1; i <= count; ++i) without.push_back(PropertyKey(source[i]));
     const ScopedList<PropertyKey> excluded(agent, std::move(without));

@@ -6,6 +6,7 @@
 #include "engine/bytecode/interpreter.h"
 #include "engine/execution/environment.h"
 #include "engine/execution/iteration.h"
+#include "engine/objects/array.h"
 #include "engine/objects/inline_cache.h"
 #include "engine/values/compare.h"
 
@@ -49,7 +50,7 @@ struct Ways {
     static constexpr int count = 3;
     Site* sites;
 
-    /// Then the table for all sites answers, and the sites stay as they are.
+    /// Then the table for all sites is asked as well; what it doesn't know yet still gets a way here.
     bool all_taken() const { return sites[(count - 1) * size].shape; }
     /// What `known(site)` says of the first shape that it knows.
     [[gnu::always_inline]] auto find(auto&& known) const {
@@ -201,9 +202,25 @@ ThrowOr<void> bind_this(Agent& agent, Value value, Gc gc);
 ThrowOr<> direct_eval(Agent& agent, Value* base, std::uint32_t count, bool strict, Gc gc);
 ThrowOr<> direct_eval_spread(Agent& agent, Value* base, bool strict, Gc gc);
 
-// --- iteration.cpp. `record`: iterator, next method, state. The state counts for Arrays (whose next method is word 0)
-//     and for-in (the Array of keys); else it is undefined, and null once the record is spent.
+// --- iteration.cpp. `record`: iterator, next method, state. The state counts for Arrays (whose next method is word 0),
+//     for registers that stand for an Array (an Integer: where they end) and for-in (the Array of keys); else it is
+//     undefined, and null once the record is spent.
+inline bool is_plain_iteration(const Value* record) {
+    return record[2].is_integer() && (!record[1] || record[1].is_integer());
+}
+/// The next element of an Array or of registers; word 0: ask in full.
+inline Value step_plainly(const Heap& heap, const Value* registers, Value* record) {
+    if (!is_plain_iteration(record)) return {};
+    const std::int64_t index = record[2].as_integer();
+    const Value element = !record[1] ? element_at(heap[Index<ArrayHeapData>(record[0])], std::uint64_t(index))
+                          : index < record[1].as_integer() ? registers[index]
+                                                           : Value();
+    if (element) record[2] = Value::integer(index + 1);
+    return element;
+}
 ThrowOr<void> begin_iteration(Agent& agent, Value* record, Value iterable, Gc gc);
+/// Over an Array of `count` registers from `first` on.
+ThrowOr<void> begin_iteration_of(Agent& agent, Value* record, std::uint32_t first, std::uint32_t count, Gc gc);
 ThrowOr<void> begin_async_iteration(Agent& agent, Value* record, Value iterable, Gc gc);
 ThrowOr<void> begin_enumeration(Agent& agent, Value* record, Value value, Gc gc);
 /// The next value, or `finished`.

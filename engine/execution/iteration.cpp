@@ -10,13 +10,36 @@ namespace quor {
 
 // While an Array is walked by its indexes, the record's `next` is the next index.
 
-bool iterates_plainly(Agent& agent, Value value) {
-    if (value.tag() != Tag::Array) return false;
+namespace {
+
+/// Whether this is the method @@iterator that Arrays have, and their iterators have the usual next().
+bool walks_indexes(Agent& agent, const PropertySlot& method) {
     const RealmRecord& realm = agent.realm();
-    const PropertySlot method = lookup_known(agent, Object(value), WellKnownSymbol::Iterator);
     if (method.kind != PropertySlot::Data || method.value != realm[Intrinsic::ArrayPrototypeValues]) return false;
     const Value next = lookup_known(agent, realm[Intrinsic::ArrayIteratorPrototype], "next").value;
     return is_builtin(agent.heap, next, array_iterator_next);
+}
+
+}
+
+bool find_whether_arrays_iterate_plainly(Agent& agent) {
+    RealmRecord& realm = agent.realm();
+    if (arrays_iterate_plainly(agent, realm)) return true;
+    const Object arrays = realm[Intrinsic::ArrayPrototype], iterators = realm[Intrinsic::ArrayIteratorPrototype];
+    // Both are marked as prototypes, so that their changes move the epoch on.
+    root_shape(agent, arrays, Tag::Array), root_shape(agent, iterators, Tag::ArrayIterator);
+    if (!walks_indexes(agent, lookup_known(agent, arrays, WellKnownSymbol::Iterator)) ||
+        lookup_known(agent, iterators, "return").kind != PropertySlot::Absent)
+        return false;
+    realm.plain_iteration_epoch = agent.prototype_epoch;
+    return true;
+}
+
+bool iterates_plainly(Agent& agent, Value value) {
+    if (value.tag() != Tag::Array) return false;
+    if (!agent.heap[Index<ArrayHeapData>(value)].backing_object && find_whether_arrays_iterate_plainly(agent))
+        return true;
+    return walks_indexes(agent, lookup_known(agent, Object(value), WellKnownSymbol::Iterator));
 }
 
 ThrowOr<IteratorRecord> GetIterator(Agent& agent, Value iterable, Gc gc) {

@@ -57,6 +57,12 @@ ThrowOr<void> close_iterator(Agent& agent, Value iterator, bool is_array, Gc gc)
 
 /// Whether an Array may be walked by its indexes, because nobody changed how Arrays iterate.
 bool iterates_plainly(Agent& agent, Value value);
+/// Whether that is known of all Arrays without properties of their own; closing their iterators does nothing either.
+inline bool arrays_iterate_plainly(const Agent& agent, const RealmRecord& realm) {
+    return realm.plain_iteration_epoch == agent.prototype_epoch;
+}
+/// The same, found out if need be.
+bool find_whether_arrays_iterate_plainly(Agent& agent);
 
 /// Calls `step(value)` (ThrowOr<bool>; false stops) for everything that `iterable` iterates over, and closes the
 /// iterator when the step stops or throws.

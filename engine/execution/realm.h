@@ -33,6 +33,8 @@ struct RealmRecord {
     /// By tag: the shapes that stand for primitives, and for objects without properties of their own, when properties
     /// are looked up. 0: not asked yet. See engine/objects/inline_cache.h.
     std::array<Index<ObjectShape>, 256> bare_shapes{};
+    /// While it is the agent's prototype epoch, nobody has changed how Arrays iterate, see iterates_plainly().
+    std::uint32_t plain_iteration_epoch = 0;
     std::unordered_map<std::string, Word> loaded_modules;
 
     Object operator[](Intrinsic which) const { return Object(intrinsics[std::size_t(which)]); }

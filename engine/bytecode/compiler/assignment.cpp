@@ -141,10 +141,7 @@ void Compiler::assign(const Assign& node, bool wants_value) {
     const Expression& source = *node.value;
     if (node.op >= Operator::And && node.op <= Operator::Coalesce) return logical_assign(node);
     if (target.kind == Kind::ObjectPattern || target.kind == Kind::ArrayPattern) {
-        if (!wants_value) {
-            value(source);
-            return destructure(target, false);
-        }
+        if (!wants_value) return destructure(source, target, false);
         const Register whole = operand(source, &target);
         emit(Op::Load, whole);
         destructure(target, false);

@@ -186,6 +186,10 @@ private:
     bool may_write(const tree::Expression& node, Register variable, int& budget) const;
 
     void array(const tree::Array& node, Register target);
+    /// Whether an Array's elements may be built side by side before it is made.
+    static bool is_plain(const tree::Array& node);
+    /// The first of the registers that hold them.
+    Register build_elements(tree::List<tree::Expression*> elements);
     void object(const tree::Object& node, Register target);
     void object_property(const tree::Property& property, Register target);
     Value property_name(Value key);
@@ -261,10 +265,12 @@ private:
     // --- Patterns (patterns.cpp)
     /// result -> pattern. `declares`: its names have no value yet.
     void destructure(const tree::Pattern& pattern, bool declares);
+    /// source -> pattern, when nobody wants the source's value besides.
+    void destructure(const tree::Expression& source, const tree::Pattern& pattern, bool declares);
     void default_value(const tree::Default& choice);
     void object_pattern(const tree::ObjectPattern& pattern, Register source, bool declares);
     void array_element(const tree::Pattern& target, Op step, Register iterator, bool declares);
-    void array_pattern(const tree::ArrayPattern& pattern, bool declares);
+    void array_pattern(const tree::ArrayPattern& pattern, Register iterator, bool declares);
 
     // --- Constants (compiler.cpp)
     Value text(tree::NameId name);

@@ -9,18 +9,27 @@ using namespace syntax;
 
 // --- Arrays
 
+bool Compiler::is_plain(const Array& node) {
+    return !node.elements.empty() && node.elements.size() <= 64 &&
+           std::ranges::none_of(node.elements, [](const Expression* item) {
+               return item->kind == Kind::Spread || item->kind == Kind::Hole;
+           });
+}
+
+Compiler::Register Compiler::build_elements(List<Expression*> elements) {
+    const Register first = allocate(static_cast<std::uint32_t>(elements.size()));
+    for (std::uint32_t i = 0; i < elements.size(); ++i) {
+        const Temporaries saved(*this);
+        build(*elements[i], first + i);
+    }
+    return first;
+}
+
 void Compiler::array(const Array& node, Register target) {
     const auto elements = node.elements;
     const auto count = static_cast<std::uint32_t>(elements.size());
-    const bool plain = std::ranges::none_of(
-        elements, [](const Expression* item) { return item->kind == Kind::Spread || item->kind == Kind::Hole; });
-    if (plain && count > 0 && count <= 64) {
-        const Register first = allocate(count);
-        for (std::uint32_t i = 0; i < count; ++i) {
-            const Temporaries saved(*this);
-            build(*elements[i], first + i);
-        }
-        emit(Op::CreateArrayOf, first, count, nowhere);
+    if (is_plain(node)) {
+        emit(Op::CreateArrayOf, build_elements(elements), count, nowhere);
         return move_result(target);
     }
     emit(Op::CreateArray, std::min<std::uint32_t>(count, 0xFFFF), nowhere);

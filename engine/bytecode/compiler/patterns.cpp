@@ -25,7 +25,12 @@ void Compiler::destructure(const Pattern& pattern, bool declares) {
             store_result(source);
             return object_pattern(pattern.as<ObjectPattern>(), source, declares);
         }
-        case Kind::ArrayPattern: return array_pattern(pattern.as<ArrayPattern>(), declares);
+        case Kind::ArrayPattern: {
+            const Register iterator = allocate(3);
+            at(pattern);
+            emit(Op::GetIterator, iterator);
+            return array_pattern(pattern.as<ArrayPattern>(), iterator, declares);
+        }
         default: break;
     }
     const Register value = allocate();
@@ -33,6 +38,21 @@ void Compiler::destructure(const Pattern& pattern, bool declares) {
     const Place found = place(pattern);
     emit(Op::Load, value);
     put(found, false);
+}
+
+void Compiler::destructure(const Expression& source, const Pattern& pattern, bool declares) {
+    const Temporaries saved(*this);
+    if (pattern.kind == Kind::ObjectPattern)
+        return object_pattern(pattern.as<ObjectPattern>(), operand(source, &pattern), declares);
+    if (pattern.kind == Kind::ArrayPattern && source.kind == Kind::Array && is_plain(source.as<Array>())) {
+        const List<Expression*> elements = source.as<Array>().elements;  // [a, b] = [b, a] needs no Array
+        const Register first = build_elements(elements), iterator = allocate(3);
+        at(pattern);
+        emit(Op::GetIteratorOf, iterator, first, static_cast<std::uint32_t>(elements.size()));
+        return array_pattern(pattern.as<ArrayPattern>(), iterator, declares);
+    }
+    value(source);
+    destructure(pattern, declares);
 }
 
 /// An undefined result becomes the value behind `=`.
@@ -110,14 +130,11 @@ void Compiler::array_element(const Pattern& target, Op step, Register iterator, 
     put(found, false);
 }
 
-void Compiler::array_pattern(const ArrayPattern& pattern, bool declares) {
+void Compiler::array_pattern(const ArrayPattern& pattern, Register iterator, bool declares) {
     const auto cannot_throw = [&](const Pattern* target) {
         return !target || assignable_local(*target) != none || local_to_initialise(*target) != none;
     };
     const bool safe = std::ranges::all_of(pattern.elements, cannot_throw) && cannot_throw(pattern.rest);
-    const Register iterator = allocate(3);
-    at(pattern);
-    emit(Op::GetIterator, iterator);
     const auto elements = [&] {
         for (const Pattern* element : pattern.elements) {
             if (element) {

@@ -199,12 +199,7 @@ void Compiler::variables(const Variables& node) {
         const Pattern& target = *declarator.target;
         const Temporaries saved(*this);
         if (target.kind != Kind::BindingIdentifier) {
-            if (target.kind == Kind::ObjectPattern) {
-                object_pattern(target.as<ObjectPattern>(), operand(*declarator.initialiser, &target), true);
-            } else {
-                value(*declarator.initialiser);
-                destructure(target, true);
-            }
+            destructure(*declarator.initialiser, target, true);
             continue;
         }
         const BindingIdentifier& name = target.as<BindingIdentifier>();

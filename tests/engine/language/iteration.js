@@ -63,3 +63,53 @@ show("for-in", () => {
 });
 show("for-in over a string", () => { const seen = []; for (const key in "ab") seen.push(key); return seen.join(); });
 show("for-in over nothing", () => { for (const key in null) return "no"; for (const key in undefined) return "no"; return "ok"; });
+
+// A pattern that takes an Array literal apart needs no Array, unless scripts have changed how Arrays iterate.
+const iterators = Object.getPrototypeOf([].values()), { next } = iterators, { values } = Array.prototype;
+const takeApart = () => {
+  let a = 1, b = 2, o = {};
+  [a, b] = [b, a];
+  [b, , o.c = 8, [a, o.d]] = [a, fail, undefined, [b, a]];
+  const [x = 5, ...rest] = [undefined, a, b], [none, y] = [null], [...all] = [x, y];
+  return JSON.stringify([a, b, o, x, rest, none, y, all]);
+};
+show("literal", takeApart);
+show("literal, another iterator", () => {
+  Array.prototype[Symbol.iterator] = function () { log.push(this.length); return values.call(this); };
+  try { return takeApart(); } finally { Array.prototype[Symbol.iterator] = values; }
+});
+show("literal, another next", () => {
+  iterators.next = function () { log.push("next"); return next.call(this); };
+  try { return takeApart(); } finally { iterators.next = next; }
+});
+show("literal, closing means something", () => {
+  iterators.return = () => { log.push("return"); return {}; };
+  try { return takeApart(); } finally { delete iterators.return; }
+});
+show("literal, closing comes to mean something", () => {
+  const target = { set a(value) { log.push(value); iterators.return = () => { log.push("return"); return {}; }; } };
+  try { [target.a, target.b] = [1, 2, 3]; } finally { delete iterators.return; }
+  return takeApart();
+});
+show("literal, target throws", () => { let a; [a, null.b] = [1, 2]; });
+show("literal with yields", () => {
+  function* g() { let a, b; [a, b = yield "default"] = [yield "first", yield "second"]; return [a, b]; }
+  const steps = g();
+  return [steps.next(), steps.next(1), steps.next(), steps.next(2)].map(step => step.value).join();
+});
+
+// Loops run generators themselves, as long as next() is the usual one.
+show("generator runs already", () => { const g = function* () { yield 1; for (const x of g) yield x; }(); for (const x of g); });
+show("generator throws", () => { const g = function* () { yield 1; throw "inside"; }(); try { for (const x of g); } catch (error) { return error + g.next().done; } });
+show("generator, ended from its loop", () => { const g = function* () { yield 1; yield 2; }(); for (const x of g) log.push(x, g.return(7).value); });
+show("generator in generator", () => {
+  const count = function* (n) { try { for (let i = 0; i < n; i++) yield i; return "lost"; } finally { log.push("end" + n); } };
+  const pairs = function* () { for (const x of count(3)) for (const y of count(x)) yield x + "" + y; };
+  for (const pair of pairs()) if (pair === "21") return pair;
+});
+show("generator over an Array", () => { let sum = 0; for (const x of function* () { yield* [1, 2]; yield* new Set([3]); }()) sum += x; return sum; });
+show("generators without end", () => {
+  const deep = function* (n) { yield n; for (const x of deep(n + 1)) yield x; };
+  let last;
+  try { for (last of deep(0)); } catch (error) { return error.constructor.name + (last > 1000); }
+});
