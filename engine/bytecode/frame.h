@@ -37,7 +37,8 @@ inline RealmRecord& realm_of(const Frame& frame) { return frame.code ? *frame.co
 /// A frame that waits: of a generator, an async function, or a module with a top-level await.
 struct Suspended {
     Index<FunctionCode> function_code;
-    std::uint32_t ip = 0;  // index of the instruction to go on at
+    const Code* code = nullptr;
+    const Instruction* ip = nullptr;  // to go on at
     Slots environment;
     std::vector<Value> registers;  // the function, `this` and the rest of the frame's window
     // Where the user's code called it, if it is the program's own: errors that come later are shown there.

@@ -24,7 +24,7 @@ Index<Suspended> suspend(Agent& agent) {
         index = agent.heap.make(std::move(made));
     }
     Suspended& record = agent.heap.edit(index);
-    record.ip = static_cast<std::uint32_t>(frame.ip - frame.code->instructions.data());
+    record.code = frame.code, record.ip = frame.ip;
     record.environment = frame.environment;
     const std::size_t before = record.registers.size();
     record.registers.assign(frame.registers - 1, frame.registers + frame.code->registers);
@@ -60,10 +60,9 @@ Frame* put_back(Agent& agent, Index<Suspended> index, std::uint32_t entry) {
     Frame* frame = agent.frame + 1;
     if ((frame > agent.last_frame || top > agent.stack_limit) && !extend_stacks(agent, frame, top)) return nullptr;
     std::ranges::copy(record.registers, base);
-    const Code* code = agent.heap[record.function_code].code.get();
-    frame->ip = code->instructions.data() + record.ip;
+    frame->ip = record.ip;
     frame->registers = base + 1;
-    frame->code = code;
+    frame->code = record.code;
     frame->environment = record.environment;
     frame->entry = entry | Frame::Resumed;
     frame->suspension = index;
@@ -191,8 +190,7 @@ ThrowOr<> run_innermost(Agent& agent, const Scoped<Object>& outer, Value value, 
         GeneratorHeapData& waiting = generator_of(agent, parent);
         waiting.inner = {};
         Suspended& frame = agent.heap.edit(waiting.suspended);
-        const Instruction& delegation = agent.heap[frame.function_code].code->instructions[frame.ip - 1];
-        frame.registers[1 + delegation.b + 3] = mode(Resume::Next, InnerResult);
+        frame.registers[1 + frame.ip[-1].b + 3] = mode(Resume::Next, InnerResult);
         how = answer.threw() ? Resume::Throw : Resume::Next;
         value = answer.threw() ? Value() : ended ? create_iterator_result(agent, answer.take(), true) : answer.take();
     }
@@ -220,7 +218,7 @@ Frame* enter_generator(Agent& agent, Value* record) {
     GeneratorHeapData& generator = generator_of(agent, record[0]);
     if (generator.state > GeneratorHeapData::SuspendedYield || generator.inner || agent.trace) return nullptr;
     const Suspended& suspended = agent.heap[generator.suspended];
-    const Instruction& stopped = agent.heap[suspended.function_code].code->instructions[suspended.ip - 1];
+    const Instruction& stopped = suspended.ip[-1];
     if (Op(stopped.opcode) == Op::YieldDelegate || agent.frame == agent.last_frame ||
         top_of_stack(agent) + suspended.registers.size() > agent.stack_limit)
         return nullptr;
