@@ -57,6 +57,7 @@ void note_accessor(Agent& agent, Value base, PropertyKey key, bool setter, Site&
 ThrowOr<> get_value_named(Agent& agent, Value base, PropertyKey key, Site* sites, Gc gc) {
     if (!base.is_object()) {
         if (base.is_nullish()) return throw_read(agent, key, base);
+        if (base.is_string() && key == PropertyKey("length")) return get_length(agent, base, gc);
         if (destructures(agent)) {
             Site unused;
             return get_named(agent, TRY(ToObject(agent, base)), key, unused, gc);

@@ -12,6 +12,9 @@ template <class T>
 Value element_value(Agent& agent, T x) {
     if constexpr (is_bigint<T>) {
         return bigint::from(agent, x);
+    } else if constexpr (std::same_as<T, float>) {
+        Value fraction;
+        return Value::plain_fraction(x, fraction) ? fraction : make_number(agent.heap, static_cast<double>(x));
     } else if constexpr (std::floating_point<T>) {
         return make_number(agent.heap, static_cast<double>(x));
     } else {

@@ -79,6 +79,13 @@ public:
         value = turned(number);
         return value.distance(Tag::InlineFraction) < range && static_cast<std::uint32_t>(value.bits_) >> 9;
     }
+    /// The same for a float, which has no digits there. All its fractions are InlineFractions.
+    static bool plain_fraction(float number, Value& value) {
+        const auto whole = static_cast<std::int32_t>(number);  // from 2^23 on there are no fractions
+        if (!(std::abs(number) < 0x1p23f) || static_cast<float>(whole) == number) return false;
+        value = turned(number);
+        return true;
+    }
     /// A double whose encoding needs no record; word 0 when it does. Integers too.
     static Value inline_number(double number) {
         Value value;
