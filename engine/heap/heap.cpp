@@ -74,7 +74,7 @@ void Heap::rebuild_tables() {
 
 void Heap::finish_collection(std::int64_t owned) {
     ++collections;
-    last_key = 0;
+    last_key = fresh_key = 0;
     std::int64_t survived = owned + owned_bytes;
     for_each_pool([&](auto& pool) { survived += std::int64_t{pool.count_marked()} * pool.record_size; });
     const SlotStore::Use use = slots.marked();

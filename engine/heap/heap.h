@@ -29,6 +29,10 @@ struct Heap {
     /// The string that to_key() answered last, and its hash. Who looks for the key in a large dictionary asks at once,
     /// and would wait for the string's record. 0: none since the last collection.
     std::uint32_t last_key = 0, last_key_hash = 0;
+    /// How far it lay from the one before. Keys come up again in the order in which they were made, as a rule.
+    std::uint32_t key_step = 0;
+    /// The string that to_key() interned last, while no object has had it as a key. 0: none.
+    std::uint32_t fresh_key = 0;
     /// Shapes by what leads to them, see engine/objects/shape.h.
     quillmere::HashIndex shape_transitions;
     /// Symbols made by Symbol.for; `registered_texts` finds them by their descriptions.

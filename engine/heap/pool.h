@@ -54,6 +54,8 @@ public:
         return Index<Record>(next_++);
     }
 
+    /// Whether a record lives at a place, or did at the last collection.
+    bool holds(std::uint32_t place) const { return place < next_ || (place < end_ && marks && marks.test(place)); }
     /// One past the highest place in use. Place 0 is no record.
     std::uint32_t end() const { return end_; }
     /// Records up to this place are constants: they never move and never die.

@@ -14,17 +14,25 @@ namespace {
 /// Keys of transitions that add none. No property has a key of this kind.
 PropertyKey marker(Integrity level) { return PropertyKey(Word(Tag::Boolean, std::uint32_t(level))); }
 
-void append_key(const Heap& heap, KeyList& list, PropertyKey key, std::uint8_t attributes) {
+void append_key(Heap& heap, KeyList& list, PropertyKey key, std::uint8_t attributes) {
     list.keys.push_back(key);
     list.attributes.push_back(attributes);
-    const auto hash_at = [&](std::uint32_t position) { return hash(heap, list.keys[position]); };
+    if (key.index() == heap.fresh_key) heap.fresh_key = 0;
+}
+
+/// Adds the keys that the index doesn't have yet.
+void complete_index(const Heap& heap, const KeyList& list) {
     const auto count = static_cast<std::uint32_t>(list.keys.size());
-    if (count == KeyList::indexed_keys) {
-        list.index.rebuild(count, hash_at, [&](std::uint32_t position) { return bool(list.keys[position]); });
-        list.index.reserve(static_cast<std::uint32_t>(list.keys.capacity()));
-    } else if (count > KeyList::indexed_keys) {
-        list.index.insert(hash(heap, key), count - 1);
+    const auto hash_at = [&](std::uint32_t position) { return hash(heap, list.keys[position]); };
+    const auto is_used = [&](std::uint32_t position) { return bool(list.keys[position]); };
+    if (list.indexed < count / 2 || list.index.size() > 2 * count) {
+        list.index.rebuild(count, hash_at, is_used);
+    } else {
+        for (std::uint32_t position = list.indexed; position < count; ++position) {
+            if (is_used(position)) list.index.insert(hash_at(position), position);
+        }
     }
+    list.indexed = count;
 }
 
 void count_key(ObjectShape& shape, PropertyKey key) {
@@ -40,11 +48,6 @@ Index<KeyList> copy_keys(Heap& heap, const ObjectShape& shape) {
         const KeyList& list = heap[shape.keys];
         copy.keys.assign(list.keys.begin(), list.keys.begin() + shape.length);
         copy.attributes.assign(list.attributes.begin(), list.attributes.begin() + shape.length);
-        if (shape.length >= KeyList::indexed_keys) {
-            copy.index.rebuild(
-                shape.length, [&](std::uint32_t position) { return hash(heap, copy.keys[position]); },
-                [&](std::uint32_t position) { return bool(copy.keys[position]); });
-        }
     }
     heap.charge(shape.length * (sizeof(PropertyKey) + 1));
     return heap.make(std::move(copy));
@@ -117,12 +120,7 @@ void pack(Heap& heap, Index<ObjectRecord> object) {
     std::fill(values + to, values + shape.length, Value());
     list.keys.resize(to), list.attributes.resize(to);
     shape.length = to, shape.deleted = 0;
-    list.index.clear();
-    if (to >= KeyList::indexed_keys) {
-        list.index.rebuild(
-            to, [&](std::uint32_t position) { return hash(heap, list.keys[position]); },
-            [](std::uint32_t) { return true; });
-    }
+    list.index.clear(), list.indexed = 0;
 }
 
 std::uint8_t with_integrity(std::uint8_t attributes, Integrity level) {
@@ -147,16 +145,23 @@ std::optional<std::uint32_t> position_of(const Heap& heap, Index<ObjectShape> sh
     const std::uint32_t length = heap[shape].length;
     if (!length) return {};
     const KeyList& list = heap[heap[shape].keys];
-    if (length < KeyList::indexed_keys) {
+    if (length <= KeyList::few_keys) {
         for (std::uint32_t position = 0; position < length; ++position) {
             if (list.keys[position] == key) return position;
         }
         return {};
     }
-    const std::uint32_t position =
-        list.index.find(hash(heap, key), [&](std::uint32_t at) { return list.keys[at] == key; });
+    const std::uint32_t from = list.last_found, to = std::min(from + KeyList::nearby, length);
+    for (std::uint32_t position = from; position < to; ++position) {
+        if (list.keys[position] == key) return list.last_found = position;
+    }
+    if (list.keys[0] == key) return list.last_found = 0;
+    if (key.tag() == Tag::String && key.index() == heap.fresh_key) return {};
+    if (list.indexed < list.keys.size()) complete_index(heap, list);
+    const std::uint32_t position = list.index.find(
+        hash(heap, key), [&](std::uint32_t at) { return at < list.keys.size() && list.keys[at] == key; });
     if (position >= length) return {};  // none, or a key of a descendant
-    return position;
+    return list.last_found = position;
 }
 
 Index<ObjectShape> root_shape(Agent& agent, Value prototype, Tag kind) {
@@ -321,14 +326,13 @@ void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t pos
     forget(agent, object);
     ObjectShape& shape = own_shape(heap, object);
     KeyList& list = heap.edit(shape.keys);
-    if (list.keys.size() >= KeyList::indexed_keys) list.index.erase(hash(heap, list.keys[position]), position);
     list.keys[position] = PropertyKey();
     ++shape.deleted;
     while (shape.length && !list.keys.back()) {
-        if (shape.length == KeyList::indexed_keys) list.index.clear();
         list.keys.pop_back(), list.attributes.pop_back();
         --shape.length, --shape.deleted;
     }
+    list.indexed = std::min(list.indexed, shape.length);
     if (shape.deleted > 8 && shape.deleted > shape.length / 2) pack(heap, object);
 }
 

@@ -33,9 +33,15 @@ enum Attributes : std::uint8_t {
 struct KeyList {
     quillmere::LargeVector<PropertyKey> keys;  // in own shapes: word 0 where a key was deleted
     quillmere::LargeVector<std::uint8_t> attributes;
-    quillmere::HashIndex index;  // from `indexed_keys` keys on
 
-    static constexpr std::size_t indexed_keys = 9;
+    // For searching more than `few_keys` keys. Who asks for them in the order in which they were added finds each close
+    // behind the last one. The index gets new keys when somebody asks in another order; deleted ones stay in it until
+    // there are many.
+    static constexpr std::uint32_t few_keys = 8, nearby = 4;
+    mutable quillmere::HashIndex index;
+    mutable std::uint32_t indexed = 0;  // that many keys from the front are in the index
+    mutable std::uint32_t last_found = 0;
+
     void for_each_handle(auto&& visit) {
         for (PropertyKey& key : keys) visit(key);
     }

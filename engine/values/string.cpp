@@ -287,21 +287,32 @@ PropertyKey to_key(Heap& heap, const String& string) {
     }
     if (string.is_inline()) return PropertyKey(string);
     StringHeapData& record = heap.edit(Index<StringHeapData>(string));
-    if (!record.interned) {
+    if (record.interned) return PropertyKey(Word(Tag::String, record.interned));
+
+    const auto has_text = [&](std::uint32_t place) {
+        const StringHeapData& other = heap[Index<StringHeapData>(place)];
+        return std::string_view(other.data(), other.bytes) == text;
+    };
+    const std::uint32_t next = heap.last_key + heap.key_step;  // the table would have to be fetched from far away
+    if (heap.strings.holds(next) && heap[Index<StringHeapData>(next)].interned == next && has_text(next)) {
+        record.interned = next;
+        heap.last_key_hash = heap[Index<StringHeapData>(next)].hash;
+    } else {
         // The string itself becomes the interned one, unless there is another with its text.
         const auto hash = static_cast<std::uint32_t>(hash_text(heap, string));
         const std::uint32_t found = heap.interned_strings.find(hash, [&](std::uint32_t place) {
-            const StringHeapData& other = heap[Index<StringHeapData>(place)];
-            return other.hash == hash && std::string_view(other.data(), other.bytes) == text;
+            return heap[Index<StringHeapData>(place)].hash == hash && has_text(place);
         });
         if (found == quillmere::HashIndex::none) {
-            record.interned = string.index();
+            record.interned = heap.fresh_key = string.index();
             heap.interned_strings.insert(hash, string.index());
         } else {
             record.interned = found;
         }
-        heap.last_key = record.interned, heap.last_key_hash = hash;
+        heap.key_step = record.interned - heap.last_key;
+        heap.last_key_hash = hash;
     }
+    heap.last_key = record.interned;
     return PropertyKey(Word(Tag::String, record.interned));
 }
 
