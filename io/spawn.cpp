@@ -164,10 +164,13 @@ void Child::settle() {
     pipes[0].end.close();
     for (ChildPipe& pipe : pipes) {
         if (!pipe.end) continue;
-        fcntl(pipe.end.number(), F_SETFL, O_NONBLOCK);  // children of the child may hold the other end
+        // Children of the child may hold the other end and write on. What the child has left is no more than a pipe holds.
+        const int most = fcntl(pipe.end.number(), F_GETPIPE_SZ);
+        fcntl(pipe.end.number(), F_SETFL, O_NONBLOCK);
         char part[4096];
-        ssize_t size;
-        while ((size = read(pipe.end.number(), part, sizeof part)) > 0) pipe.read.append(part, size);
+        ssize_t size = -1;
+        while (std::cmp_less_equal(pipe.read.size(), most) && (size = read(pipe.end.number(), part, sizeof part)) > 0)
+            pipe.read.append(part, size);
         if (size == 0) pipe.end.close();
     }
 }

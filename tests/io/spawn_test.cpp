@@ -1,0 +1,20 @@
+#include "io/spawn.h"
+
+#include <gtest/gtest.h>
+#include <poll.h>
+
+using namespace quillmere;
+
+TEST(Child, KeepsWhatItHasLeftThoughItsOwnChildrenWriteOn) {
+    const std::string script = "for each in $(seq 20); do yes & done; sleep 0.1";
+    Io<Child> child = start_program({.program = "sh",
+                                     .arguments = {"-c", script},
+                                     .streams = {ChildStream::Null, ChildStream::Pipe, ChildStream::Null}});
+    ASSERT_TRUE(child);
+    pollfd process{.fd = child->process.number(), .events = POLLIN, .revents = 0};
+    ASSERT_EQ(poll(&process, 1, -1), 1);
+    child->settle();
+    EXPECT_EQ(child->end->code, 0);
+    EXPECT_TRUE(child->pipes[1].end);
+    EXPECT_LT(child->pipes[1].read.size(), 100'000);
+}
