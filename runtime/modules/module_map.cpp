@@ -57,7 +57,10 @@ ThrowOr<Object> ModuleMap::load_exports(Agent& agent, const std::string& specifi
     const ScriptSource* const source = find_builtin_module(extensions_, specifier);
     if (!source) return agent.throw_type_error("There is no embedded module " + specifier);
     const quor::Scoped module(agent, embedded(agent, *source));
-    TRY(quor::load_link_and_evaluate_module(agent, *module, gc));
+    if (quor::load_link_and_evaluate_module(agent, *module, gc).threw()) {
+        forget_failed(agent);  // it was too deep in the stack, say: the next time it may work
+        return quor::Threw{};
+    }
     return quor::GetModuleNamespace(agent, *module);
 }
 

@@ -1,5 +1,9 @@
 // A script that fails since it is first needed where the stack ends runs again later, and so do the modules that it needs.
-for (const [use, name] of [[() => URL, "URL"], [() => TransformStream, "TransformStream"], [() => Event, "Event"]]) {
+const blob = new Blob([]);
+for (const [use, name] of [
+    [() => URL, "URL"], [() => blob.stream().getReader, "Blob's stream"], [() => TransformStream, "TransformStream"],
+    [() => Event, "Event"],
+]) {
     let failed = 0;
     const fall = () => {
         try {
