@@ -244,7 +244,10 @@ const readAnswer = async (control, toHead, key, mayStore) => {
         control.end();
         return answer(headersList, body);
     };
-    if (toHead || hasNoBody(status)) return answerWhole(received, null);
+    if (toHead || hasNoBody(status)) {
+        httpArrived(id);  // nothing, but then the connection is free
+        return answerWhole(received, null);
+    }
 
     const codings = codingsOf(received), decodes = codings.length > 0 && codings.every(isKnown);
     const coding = decodes && codings.length === 1 && canStream(codings[0]) ? codings[0] : undefined;

@@ -12,6 +12,7 @@ const stay = Symbol("stay");
 const pages = {
     "/": ["HTTP/1.1 200 OK\r\nContent-Length: 5\r\n\r\nhello", stay],
     "/again": ["HTTP/1.1 200\r\ncontent-length: 1\r\n\r\n", "2", stay],
+    "/none": ["HTTP/1.1 204 No Content\r\n\r\n", stay],
     "/early": ["HTTP/1.1 103 Early Hints\r\nLink: x\r\n\r\n", "HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok"],
     "/chunked": ["HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\nContent-Length: 3\r\n\r\n5\r\n0\r", "\n\r\n\r\n3\r\nabc\r\n0\r\n\r\n"],
     "/end": ["HTTP/1.0 200 OK\r\n\r\nto the", " end"],
@@ -59,8 +60,9 @@ const serveConnection = async id => {
         if (pieces.at(-1) !== stay) return ops.tcp_close(id);
     }
 };
+let connections = 0;
 (async () => {
-    while (true) serveConnection(`${JSON.parse(await ops.tcp_accept_async(`${listener.resourceId}`)).resourceId}`);
+    for (; ; ++connections) serveConnection(`${JSON.parse(await ops.tcp_accept_async(`${listener.resourceId}`)).resourceId}`);
 })().catch(() => {});  // until it is closed
 
 const read = async (path, init) => {
@@ -77,6 +79,11 @@ for (const [path, wanted] of [
     ["/coded", "200 "],
     ["/moved", "200 2"],
 ]) assertEqual(await read(path), wanted, path);
+
+// One connection serves them all that leave it open, also if their answers have no body.
+connections = 0;
+for (const path of ["/none", "/", "/none", "/again"]) await read(path);
+assertEqual(connections <= 1, true);
 
 // Headers that speak of the bytes on the wire don't depend on how those arrive: they stay until the body is read and
 // decoded, and what the cache wants is read at once.
