@@ -1,8 +1,7 @@
 // HTTP authentication (RFC 7617, RFC 7616): what servers ask for, and what answers them. Credentials are kept in memory
 // only, by origin and realm, and only scripts put them there.
 
-import { console } from "quillmere:internal/console";
-import { List, SafeMap } from "quillmere:internal/kit";
+import { List, load, report, SafeMap } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 
 const { btoa, digest, encodeText, fillRandom } = import.meta.native;
@@ -63,19 +62,19 @@ const toHex = bytes => {
 /// How an algorithm makes a text of another; undefined for those that nobody should use any more.
 const hashFor = algorithm => {
     if (algorithm === "SHA-256" || algorithm === "SHA-512") return text => toHex(digest(algorithm, encodeText(text)));
-    if (algorithm === "MD5") console.warn("MD5 not supported in Web Crypto API");
-    else console.error("Unsupported digest algorithm:", algorithm);
+    if (algorithm === "MD5") load("quillmere:internal/console").console.warn("MD5 not supported in Web Crypto API");
+    else report("Unsupported digest algorithm:", algorithm);
 };
 
 export const __generateDigestAuth = async (username, password, challenge, request, count = "00000001") => {
     const { realm, nonce, opaque } = challenge;
     if (!nonce || !realm) {
-        console.error("Digest auth: Missing required nonce or realm");
+        report("Digest auth: Missing required nonce or realm");
         return null;
     }
     const algorithm = challenge.algorithm?.toUpperCase() ?? "MD5", hash = hashFor(algorithm);
     if (!hash) {
-        console.error("Digest auth: Failed to compute response hash");
+        report("Digest auth: Failed to compute response hash");
         return null;
     }
     const { pathname, search } = new URL(request.url), uri = pathname + search;

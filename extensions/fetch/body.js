@@ -2,15 +2,14 @@
 // yet to arrive. Its stream is made when somebody asks for it, and most never do.
 
 import { findHeader } from "quillmere:internal/fetch/headers";
-import { encodeForm } from "quillmere:internal/fetch/multipart";
-import { bytesOf, isBlob } from "quillmere:internal/file/blob";
-import { FormData } from "quillmere:internal/file/form_data";
 import { append, call, defineClass, given, isObject, List, load, receiver, upon } from "quillmere:internal/kit";
 import { URLSearchParams } from "quillmere:internal/url";
 
 const { encodeText, joinParts } = import.meta.native;
 
 const streams = () => load("quillmere:internal/streams/readable");
+const isBlob = value => load("quillmere:internal/file/blob").isBlob(value);
+const isForm = value => value instanceof load("quillmere:internal/file/form_data").FormData;
 
 /// What can be read once, piece by piece or whole. An origin has
 ///     pull()          a promise of the next bytes, or of undefined at the end
@@ -191,7 +190,7 @@ defineClass(InnerBody);
 
 /// The bytes of a blob are there, but its length is told to nobody.
 const blobOrigin = blob => {
-    const bytes = bytesOf(blob), pieces = new Bytes(bytes);
+    const bytes = load("quillmere:internal/file/blob").bytesOf(blob), pieces = new Bytes(bytes);
     return { __proto__: null, pull: () => pieces.pull(), whole: () => bytes.slice(), cancel: () => pieces.cancel() };
 };
 const viewOf = value => value instanceof Uint8Array ? value
@@ -213,8 +212,8 @@ export const extractBody = value => {
     } else if (isBlob(value)) {
         body = originBody(blobOrigin(value));
         contentType = value.type || null;
-    } else if (value instanceof FormData) {
-        const [bytes, boundary] = encodeForm(value);
+    } else if (isForm(value)) {
+        const [bytes, boundary] = load("quillmere:internal/fetch/multipart").encodeForm(value);
         body = bytesBody(bytes);
         contentType = `multipart/form-data; boundary=${boundary}`;
     } else if (value instanceof URLSearchParams) {
@@ -269,8 +268,8 @@ export const cloneBodyInit = value => {
         if (isBuffer(value)) return value instanceof ArrayBuffer ? value.slice(0) : viewOf(value).slice();
         if (isBlob(value)) return value.slice(0, value.size, value.type);
         if (value instanceof URLSearchParams) return new URLSearchParams(value);
-        if (value instanceof FormData) {
-            const form = new FormData();
+        if (isForm(value)) {
+            const { FormData } = load("quillmere:internal/file/form_data"), form = new FormData();
             for (const [name, entry] of value) form.append(name, entry);
             return form;
         }

@@ -12,13 +12,8 @@ import {
 import { BODY_SYMBOL, STREAMING_UPLOAD_SYMBOL } from "quillmere:internal/fetch/mixin";
 import { Request, requestRecord, signalOf } from "quillmere:internal/fetch/request";
 import { hasNoBody, responseOf } from "quillmere:internal/fetch/response";
-import { isLocal, readLocal } from "quillmere:internal/fetch/schemes";
-import { apply, call, List, newPromise, reject, resolve, SafeSet, upon } from "quillmere:internal/kit";
+import { call, List, load, newPromise, reject, resolve, SafeSet, upon } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
-import { DOMException } from "quillmere:internal/web/dom_exception";
-import { EventTarget } from "quillmere:internal/web/events";
-
-const { addEventListener, removeEventListener } = EventTarget.prototype;
 
 const badPorts = new SafeSet([
     1, 7, 9, 11, 13, 15, 17, 19, 20, 21, 22, 23, 25, 37, 42, 43, 53, 69, 77, 79, 87, 95, 101, 102, 103, 104, 109, 110,
@@ -248,7 +243,10 @@ const httpFetch = async (request, control) => {
 
 // --- Main fetch
 
+const isLocal = ({ protocol }) =>
+    protocol === "about:" || protocol === "data:" || protocol === "blob:" || protocol === "file:";
 const localFetch = async request => {
+    const { readLocal } = load("quillmere:internal/fetch/schemes");
     const { protocol } = request.currentURL, found = await readLocal(request.currentURL, request.method);
     if (!found) return networkError();
     const type = ["Content-Type", found[0]], length = ["Content-Length", `${found[1].length}`];
@@ -303,21 +301,20 @@ const deliver = (request, response) => {
     return responseOf(response, body === null ? null : body instanceof Uint8Array ? bytesBody(body) : originBody(body));
 };
 
-/// Calls `abort` when the signal does. Answers how to stop listening.
-const listen = (signal, abort) => {
-    apply(addEventListener, signal, ["abort", abort]);
-    return () => apply(removeEventListener, signal, ["abort", abort]);
+const abortError = () => {
+    const { DOMException } = load("quillmere:internal/web/dom_exception");
+    return new DOMException("The operation was aborted.", "AbortError");
 };
 
 export const fetch = function quillmereFetch(input, init = undefined) {
     return call(() => {
         const given = new Request(input, init), request = newRequest(given), signal = signalOf(given);
         const control = new Control(), promise = newPromise(false);
-        const abortReason = () => signal.reason ?? new DOMException("The operation was aborted.", "AbortError");
+        const abortReason = () => signal.reason ?? abortError();
         if (signal?.aborted) throw abortReason();
         if (signal) {
             if (request.streamingUpload) control.upload = request.bodyInner;
-            control.stop = listen(signal, () => {
+            control.stop = load("quillmere:internal/web/events").listen(signal, "abort", () => {
                 control.abort(abortReason());
                 reject(promise, control.reason);
             });

@@ -1,10 +1,7 @@
 // How requests and responses give their bodies to scripts.
 
-import { Blob } from "quillmere:internal/file/blob";
-import { FormData } from "quillmere:internal/file/form_data";
 import { isDisturbed, spend, staticSource, textBody } from "quillmere:internal/fetch/body";
-import { parseForm } from "quillmere:internal/fetch/multipart";
-import { call, defineClass, given, parseJSON, receiver, resolved, upon } from "quillmere:internal/kit";
+import { call, defineClass, given, load, parseJSON, receiver, resolved, upon } from "quillmere:internal/kit";
 import { URLSearchParams } from "quillmere:internal/url";
 
 const { decodeText } = import.meta.native;
@@ -16,7 +13,10 @@ const toText = bytes => decodeText(bytes, "utf-8", false, false);
 export const consumeBytes = body => body.consume();
 export const consumeArrayBuffer = body => consumed(body, bytes =>
     bytes.length === bytes.buffer.byteLength ? bytes.buffer : bytes.slice().buffer);
-const toBlob = (parts, type) => new Blob(parts, { __proto__: null, type: type ?? "" });
+const toBlob = (parts, type) => {
+    const { Blob } = load("quillmere:internal/file/blob");
+    return new Blob(parts, { __proto__: null, type: type ?? "" });
+};
 export const consumeBlob = (body, type) => consumed(body, bytes => toBlob([bytes], type));
 /// A text as if it had been encoded and decoded.
 const asRead = text => (text.charCodeAt(0) === 0xFEFF ? text.slice(1) : text).toWellFormed();
@@ -38,12 +38,12 @@ export const consumeFormData = (body, type) => consumed(body, bytes => {
     if (lowered.includes("multipart/form-data")) {
         const boundary = boundaryOf(type);
         if (!boundary) throw new TypeError("Missing boundary in multipart/form-data");
-        return parseForm(bytes, boundary);
+        return load("quillmere:internal/fetch/multipart").parseForm(bytes, boundary);
     }
     if (!lowered.includes("application/x-www-form-urlencoded")) {
         throw new TypeError("FormData can only be parsed from multipart/form-data or application/x-www-form-urlencoded");
     }
-    const form = new FormData();
+    const { FormData } = load("quillmere:internal/file/form_data"), form = new FormData();
     for (const [name, value] of new URLSearchParams(toText(bytes))) form.append(name, value);
     return form;
 });

@@ -1,11 +1,10 @@
 // multipart/form-data (RFC 7578), written and read.
 
 import { bytesOf, File, isBlob } from "quillmere:internal/file/blob";
-import { FormData } from "quillmere:internal/file/form_data";
+import { append, entries, FormData } from "quillmere:internal/file/form_data";
 import { apply, List } from "quillmere:internal/kit";
 
 const { decodeText, encodeText, fillRandom, findBytes, joinParts } = import.meta.native;
-const { append, entries } = FormData.prototype;
 
 const makeBoundary = () => {
     const random = new Uint8Array(16);

@@ -1,8 +1,7 @@
 // What may stop an answer: Cross-Origin-Resource-Policy, mixed content, and the digests that a request expects.
 
-import { console } from "quillmere:internal/console";
 import { lowerName } from "quillmere:internal/fetch/headers";
-import { List } from "quillmere:internal/kit";
+import { List, load, report } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 
 const { digest, toBase64 } = import.meta.native;
@@ -77,11 +76,12 @@ export const __doesResponseMatchIntegrityMetadata = async ({ integrity }, { body
     const entries = parseIntegrity(integrity ?? "");
     if (entries.length === 0) return true;
     if (type !== "basic" && type !== "cors") {
+        const { console } = load("quillmere:internal/console");
         console.warn("SRI: Resource not eligible for integrity validation (CORS required for cross-origin resources)");
         return false;
     }
     const found = digestText(entries[0].algorithm, body);
     if (entries.some(entry => entry.value === found)) return true;
-    if (body?.length) console.error("SRI: Integrity validation failed. Expected hash does not match computed hash.");
+    if (body?.length) report("SRI: Integrity validation failed. Expected hash does not match computed hash.");
     return false;
 };

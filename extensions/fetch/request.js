@@ -7,9 +7,10 @@ import {
 import {
     BODY_SYMBOL, BodyMixin, CONTENT_TYPE_SYMBOL, STREAMING_UPLOAD_SYMBOL,
 } from "quillmere:internal/fetch/mixin";
-import { defineClass, dictionary, given, isObject, keys, receiver, toText } from "quillmere:internal/kit";
+import { defineClass, dictionary, given, isObject, keys, load, receiver, toText } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
-import { AbortController, AbortSignal } from "quillmere:internal/web/abort";
+
+const signals = () => load("quillmere:internal/web/abort");
 
 /// What a request says.
 const newRecord = url => ({
@@ -135,7 +136,9 @@ export class Request extends BodyMixin {
         if (init.keepalive !== undefined) record.keepalive = Boolean(init.keepalive);
         if (init.method !== undefined) record.method = readMethod(init.method);
         if (init.signal !== undefined) signal = init.signal ?? undefined;
-        if (signal !== undefined && !(signal instanceof AbortSignal)) throw new TypeError("The signal is no AbortSignal");
+        if (signal !== undefined && !(signal instanceof signals().AbortSignal)) {
+            throw new TypeError("The signal is no AbortSignal");
+        }
 
         const noCors = record.mode === "no-cors";
         if (noCors && !/^(GET|HEAD|POST)$/.test(record.method)) throw new TypeError("Method not allowed in no-cors mode");
@@ -181,7 +184,7 @@ export class Request extends BodyMixin {
     get keepalive() { return recordOf(stateOf(this)).keepalive; }
     get isReloadNavigation() { return recordOf(stateOf(this)).reloadNavigation; }
     get isHistoryNavigation() { return recordOf(stateOf(this)).historyNavigation; }
-    get signal() { return stateOf(this).signal ??= new AbortController().signal; }
+    get signal() { return stateOf(this).signal ??= new (signals().AbortController)().signal; }
     get destination() { return stateOf(this) && ""; }
     get duplex() { return stateOf(this) && "half"; }
     get priority() { return stateOf(this) && "auto"; }

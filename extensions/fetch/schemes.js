@@ -69,5 +69,3 @@ export const readLocal = (url, method) => {
         case "file:": return method === "GET" ? readFile(url) : undefined;
     }
 };
-export const isLocal = ({ protocol }) =>
-    protocol === "about:" || protocol === "data:" || protocol === "blob:" || protocol === "file:";

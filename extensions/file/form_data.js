@@ -87,3 +87,6 @@ export class FormData {
 }
 defineClass(FormData);
 define(FormData.prototype, Symbol.iterator, FormData.prototype.entries);
+
+/// For other embedded sources: as they are now, whatever scripts do to them.
+export const { append, entries } = FormData.prototype;

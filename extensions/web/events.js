@@ -1,8 +1,7 @@
 // Events and event targets, after the DOM Standard. No class of the runtime is a node, but objects of scripts
 // that carry `nodeType` and `parentNode` form trees that events travel through.
 
-import { apply, defineClass, defineProperty, List, report } from "quillmere:internal/kit";
-import { DOMException } from "quillmere:internal/web/dom_exception";
+import { apply, defineClass, defineProperty, List, load, report } from "quillmere:internal/kit";
 
 const { internal_performance_now: now } = __quillmere__;
 
@@ -316,8 +315,10 @@ export class EventTarget {
     dispatchEvent(event) {
         require("dispatchEvent", event);
         const inner = state(event);
-        const refuse = text =>
-            new DOMException(`Failed to execute 'dispatchEvent' on 'EventTarget': ${text}`, "InvalidStateError");
+        const refuse = text => {
+            const { DOMException } = load("quillmere:internal/web/dom_exception");
+            return new DOMException(`Failed to execute 'dispatchEvent' on 'EventTarget': ${text}`, "InvalidStateError");
+        };
         if (inner.dispatched) throw refuse("The event is already being dispatched.");
         if (inner.phase !== 0) throw refuse("The event's phase is not NONE.");
         return dispatch(this, event);
@@ -326,9 +327,15 @@ export class EventTarget {
     getParent(_event) { return null; }
 }
 
-// --- Handlers: `onmessage` is a listener that can be replaced
-
 const { addEventListener, removeEventListener } = EventTarget.prototype;
+
+/// Adds a listener for another embedded source. Answers how to take it away.
+export const listen = (target, type, callback) => {
+    apply(addEventListener, target, [type, callback]);
+    return () => apply(removeEventListener, target, [type, callback]);
+};
+
+// --- Handlers: `onmessage` is a listener that can be replaced
 
 /// Gives `holder` an accessor `onTYPE` for each type. `targetOf(this)` hears the events; `onSet` follows when there is a new one.
 export const defineHandlers = (holder, types, targetOf = self => self, onSet = undefined) => {
