@@ -12,7 +12,7 @@ namespace utf = quillmere::utf;
 
 namespace {
 
-enum : std::uint8_t { word_start = 1, word_part = 2, line_end = 4, space = 8 };
+enum : std::uint8_t { word_start = 1, word_part = 2, line_end = 4, space = 8, slow_word = 16 };
 
 /// What a byte may be. Bytes above 0x7F belong to longer characters, which take the slow way.
 constexpr auto classes = [] {
@@ -20,10 +20,23 @@ constexpr auto classes = [] {
     for (int c = 'a'; c <= 'z'; ++c) table[c] = table[c - 'a' + 'A'] = word_start | word_part;
     for (int c = '0'; c <= '9'; ++c) table[c] = word_part;
     table['$'] = table['_'] = word_start | word_part;
-    for (int c = 0x80; c <= 0xFF; ++c) table[c] = space;
+    for (int c = 0x80; c <= 0xFF; ++c) table[c] = space | slow_word;
     // What may begin white space or a comment.
     for (const char c : {' ', '\t', '\v', '\f', '/', '<', '-'}) table[c] = space;
-    table['\n'] = table['\r'] = table[0] = table[0xE2] = line_end | space;  // 0xE2 begins U+2028 and U+2029
+    table['\n'] = table['\r'] = table[0] = line_end | space;
+    table[0xE2] |= line_end;  // begins U+2028 and U+2029
+    table['\\'] = slow_word;  // an escape sequence
+    return table;
+}();
+
+/// The tokens of one character that begins no other.
+constexpr auto lone_characters = [] {
+    std::array<Token, 256> table{};
+    table['('] = Token::ParenOpen, table[')'] = Token::ParenClose;
+    table['['] = Token::BracketOpen, table[']'] = Token::BracketClose;
+    table['{'] = Token::BraceOpen, table['}'] = Token::BraceClose;
+    table[';'] = Token::Semicolon, table[','] = Token::Comma, table[':'] = Token::Colon;
+    table['~'] = Token::Tilde, table['`'] = Token::Backtick, table['@'] = Token::At;
     return table;
 }();
 
@@ -54,9 +67,10 @@ void Lexer::next() {
     previous_end = current.span.end;
     current.newline_before = current.span.end == 0;
     current.escaped = current.legacy_octal = false;
+    position_ += *position_ == ' ';  // most often there is just one
     if (is(*position_, space)) skip_space();
     current.span.start = offset(position_);
-    current.token = read_token();
+    current.token = is(*position_, word_start) ? read_word() : read_token();
     current.span.end = offset(position_);
 }
 
@@ -90,6 +104,9 @@ void Lexer::skip_hashbang() {
 }
 
 void Lexer::skip_line() {
+    for (unsigned count = Characters::count; count == Characters::count && has_characters(position_);) {
+        position_ += count = Characters(position_).before('\n', '\r', '\0', '\xE2');
+    }
     while (!is(*position_, line_end) || (*position_ == '\0' && position_ < end()) ||
            (*position_ == '\xE2' && !is_line_separator(position_))) {
         ++position_;
@@ -99,6 +116,7 @@ void Lexer::skip_line() {
 /// Answers whether the comment is closed; if not, the position stays.
 bool Lexer::skip_block_comment() {
     for (const char* p = position_ + 2;; ++p) {
+        if (has_characters(p)) p += Characters(p).before('*', '\n', '\r', '\0', '\xE2');
         if (*p == '*') {
             if (p[1] == '/') return position_ = p + 2, true;
         } else if (is(*p, line_end)) {
@@ -116,7 +134,10 @@ void Lexer::skip_space() {
             case '\v':
             case '\f': break;
             case '\n':
-            case '\r': current.newline_before = true; break;
+            case '\r':
+                current.newline_before = true;
+                if (has_characters(position_ + 1)) position_ += Characters(position_ + 1).run_of(' ');
+                break;
             case '/':
                 if (position_[1] == '/') {
                     skip_line();
@@ -152,20 +173,10 @@ void Lexer::skip_space() {
 
 Token Lexer::read_token() {
     const char* p = position_;
+    const Token lone = lone_characters[static_cast<unsigned char>(*p)];
+    if (lone != Token::End) return found(lone, 1);
     switch (*p) {
         case '\0': return p >= end() ? Token::End : invalid("Invalid character");
-        case '(': return found(Token::ParenOpen, 1);
-        case ')': return found(Token::ParenClose, 1);
-        case '[': return found(Token::BracketOpen, 1);
-        case ']': return found(Token::BracketClose, 1);
-        case '{': return found(Token::BraceOpen, 1);
-        case '}': return found(Token::BraceClose, 1);
-        case ';': return found(Token::Semicolon, 1);
-        case ',': return found(Token::Comma, 1);
-        case ':': return found(Token::Colon, 1);
-        case '~': return found(Token::Tilde, 1);
-        case '`': return found(Token::Backtick, 1);
-        case '@': return found(Token::At, 1);
         case '.':
             if (p[1] >= '0' && p[1] <= '9') return read_number();
             return p[1] == '.' && p[2] == '.' ? found(Token::Ellipsis, 3) : found(Token::Dot, 1);
@@ -220,20 +231,29 @@ Token Lexer::read_token() {
             }
             return read_word();
         default:
-            if (is(*p, word_start)) return read_word();
             if (*p >= '0' && *p <= '9') return read_number();
             if (*p == '\\' || static_cast<signed char>(*p) < 0) return read_escaped_word("");
             return invalid("Invalid character");
     }
 }
 
+NameId Lexer::intern_word(std::string_view word) {
+    if (word.size() > Characters::count || !has_characters(word.data())) return names_.intern(word);
+    const ShortWord characters = Characters(word.data()).first(word.size());
+    const std::uint64_t mixed = (characters.low ^ characters.high) * 0x9E3779B97F4A7C15;
+    KnownWord& known = known_words_[mixed >> 56];
+    if (known.characters != characters) known = {characters, names_.intern(word)};
+    return known.name;
+}
+
 /// A name or reserved word; a private name begins with its `#`.
 Token Lexer::read_word() {
     const char *start = position_, *p = start + 1;
+    if (has_characters(start)) p = start + Characters(start).word();
     while (is(*p, word_part)) ++p;
     position_ = p;
-    if (*p == '\\' || static_cast<signed char>(*p) < 0) return read_escaped_word(std::string(start, p));
-    current.name = names_.intern({start, p});
+    if (is(*p, slow_word)) return read_escaped_word(std::string(start, p));
+    current.name = intern_word({start, p});
     if (current.name <= last_reserved_word) return static_cast<Token>(current.name);
     return *start == '#' ? Token::PrivateName : Token::Identifier;
 }

@@ -3,9 +3,11 @@
 // The lexer reads one token at a time, when the parser asks for it. What only the parser can tell apart (a division or
 // a regular expression, `}` or the rest of a template) it reads on demand, from the end of the current token.
 
+#include <array>
 #include <string>
 #include <string_view>
 
+#include "engine/syntax/characters.h"
 #include "engine/syntax/tree.h"
 
 namespace quor::syntax {
@@ -97,6 +99,7 @@ public:
 private:
     std::uint32_t offset(const char* position) const { return static_cast<std::uint32_t>(position - text_.data()); }
     const char* end() const { return text_.data() + text_.size(); }
+    bool has_characters(const char* position) const { return end() - position >= std::ptrdiff_t{Characters::count}; }
     char32_t code_point(const char*& position) const;
 
     void skip_hashbang();
@@ -105,6 +108,7 @@ private:
     bool skip_block_comment();
     Token read_token();
     Token read_word();
+    NameId intern_word(std::string_view word);
     Token read_escaped_word(std::string text);
     Token read_number();
     Token read_radix_number(int radix);
@@ -120,6 +124,12 @@ private:
     const char* position_;
     Names& names_;
     bool html_comments_;
+    // The short words read last, each at a place that follows from its text: most come again soon.
+    struct KnownWord {
+        ShortWord characters;
+        NameId name;
+    };
+    std::array<KnownWord, 256> known_words_{};
 };
 
 }
