@@ -123,7 +123,10 @@ std::uint32_t Generator::size_of(const Node& node) const {
 /// How the matcher goes over text with characters of the set: byte by byte where whole characters are members.
 Table Generator::table_of(const CodePoints& points) const {
     Table table = {};
-    for (unsigned byte = 0; byte < 0x80; ++byte) table[byte] = points.contains(byte) ? member : 0;
+    for (const auto [first, last] : points.ranges()) {
+        if (first >= 0x80) break;
+        std::fill(table.begin() + first, table.begin() + std::min<char32_t>(last, 0x7F) + 1, member);
+    }
     // Between the halves of a pair stands a continuation byte: there the second half is the character.
     const bool bytewise = code_->points || points.contains_all(0xDC00, 0xDFFF);
     const auto describe = [&](unsigned byte, char32_t first, char32_t last) {
@@ -131,7 +134,8 @@ Table Generator::table_of(const CodePoints& points) const {
                       : points.contains_any(first, last)           ? some_members
                                                                    : 0;
     };
-    for (unsigned byte = 0x80; byte < 0xC0; ++byte) describe(byte, 0xDC00, 0xDFFF);
+    describe(0x80, 0xDC00, 0xDFFF);
+    std::fill(table.begin() + 0x81, table.begin() + 0xC0, table[0x80]);
     for (unsigned byte = 0xC2; byte < 0xE0; ++byte) describe(byte, (byte & 31) << 6, (byte & 31) << 6 | 63);
     describe(0xE0, 0x800, 0xFFF);
     for (unsigned byte = 0xE1; byte < 0xF0; ++byte) describe(byte, (byte & 15) << 12, (byte & 15) << 12 | 0xFFF);
