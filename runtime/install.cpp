@@ -139,6 +139,7 @@ struct LazyGlobal {
 };
 std::vector<LazyGlobal> globals_of(const ScriptSource& script) {
     std::vector<LazyGlobal> globals;
+    globals.reserve(std::ranges::count(script.globals, ' ') + 1);
     for (std::string_view rest = script.globals; !rest.empty();) {
         const std::string_view word = rest.substr(0, rest.find(' '));
         rest.remove_prefix(std::min(rest.size(), word.size() + 1));
@@ -194,6 +195,7 @@ ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
     const std::string name = quor::to_utf8(agent, quor::key_text(agent, key));
     for (const Extension& extension : host_data(agent).extensions) {
         for (const ScriptSource* script = extension.scripts; script && !script->name.empty(); ++script) {
+            if (!script->globals.contains(name)) continue;  // most of them, so found out quickly
             const std::vector<LazyGlobal> globals = globals_of(*script);
             if (!std::ranges::count(globals, name, &LazyGlobal::name) || !wake(agent, globals)) continue;
             ThrowOr<quor::ModuleIndex> module = run_script(agent, extension, *script, gc);

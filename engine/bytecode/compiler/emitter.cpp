@@ -7,6 +7,17 @@ namespace quor {
 
 // --- Instructions
 
+namespace {
+
+/// site_units() of each instruction. The function itself is for those that are known when it is compiled.
+constexpr auto sites_of = [] {
+    std::array<std::uint8_t, std::size_t(Op::Count)> counts{};
+    for (std::size_t op = 0; op < counts.size(); ++op) counts[op] = site_units(Op(op));
+    return counts;
+}();
+
+}
+
 void Emitter::emit(Op op, std::uint32_t a, std::uint32_t b, std::uint32_t c) {
     last_ = position();
     into_nowhere_ = a == nowhere || b == nowhere || c == nowhere;
@@ -17,7 +28,7 @@ void Emitter::emit(Op op, std::uint32_t a, std::uint32_t b, std::uint32_t c) {
     }
     code_.instructions.push_back({static_cast<std::uint16_t>(op), static_cast<std::uint16_t>(a),
                                   static_cast<std::uint16_t>(b), static_cast<std::uint16_t>(c)});
-    if (const std::uint32_t sites = site_units(op)) {
+    if (const std::uint32_t sites = sites_of[std::size_t(op)]) {
         code_.sites.push_back(last_);
         code_.instructions.resize(code_.instructions.size() + sites);
     }

@@ -15,6 +15,11 @@ Compiler::Compiler(Agent& agent, quor::Index<FunctionCode> function, Code& code,
       function_(*agent.heap[function].node) {}
 
 bool Compiler::run() {
+    // Few functions need less, and most of them not much more.
+    code_.instructions.reserve(32);
+    code_.constants.reserve(8);
+    code_.positions.reserve(8);
+    code_.sites.reserve(8);
     const bool is_derived = function_.kind == FunctionKind::DerivedConstructor;
     code_.parameters = static_cast<std::uint32_t>(function_.parameters.size());
     code_.keeps_arguments = function_.arguments_symbol || function_.rest || (function_.is_default && is_derived);
