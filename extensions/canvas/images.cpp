@@ -15,8 +15,10 @@
 namespace quillmere::canvas {
 
 Image make_image(std::uint64_t width, std::uint64_t height) {
+    constexpr std::uint64_t longest = 30000;  // Cairo leaves out what is longer, or drawn much smaller
     if (width == 0 || height == 0) throw std::runtime_error("The image has no pixels");
-    if (width > most_pixels || height > most_pixels / width) throw std::runtime_error("The image is too large");
+    if (width > longest || height > longest || width * height > most_pixels)
+        throw std::runtime_error("The image is too large");
     const std::uint64_t size = 4 * width * height;
     Image image{.width = static_cast<std::uint32_t>(width),
                 .height = static_cast<std::uint32_t>(height),
@@ -50,6 +52,8 @@ Image decode_png(std::string_view file) {
         rest.copy(reinterpret_cast<char*>(place), size);
         rest.remove_prefix(size);
     });
+    // Texts and profiles say nothing about the pixels, but may fill the memory once they are unpacked.
+    png_set_keep_unknown_chunks(png, PNG_HANDLE_CHUNK_NEVER, nullptr, -1);
     png_read_info(png, reader.info);
     Image image = make_image(png_get_image_width(png, reader.info), png_get_image_height(png, reader.info));
     // All kinds become RGBA with 8 bits a channel.
@@ -72,6 +76,7 @@ Image decode_jpeg(std::string_view file) {
     struct Reader {
         jpeg_decompress_struct jpeg{};
         jpeg_error_mgr errors;
+        jpeg_progress_mgr progress{};
         ~Reader() { jpeg_destroy_decompress(&jpeg); }
     } reader;
     jpeg_decompress_struct& jpeg = reader.jpeg;
@@ -85,6 +90,11 @@ Image decode_jpeg(std::string_view file) {
         if (level < 0 && warned->err->msg_code == JWRN_JPEG_EOF) warned->err->error_exit(warned);
     };
     jpeg_create_decompress(&jpeg);
+    // Each scan goes through the whole picture, and a small file may hold thousands.
+    reader.progress.progress_monitor = [](j_common_ptr jpeg) {
+        if (reinterpret_cast<j_decompress_ptr>(jpeg)->input_scan_number > 100) fail("The JPEG has too many scans");
+    };
+    jpeg.progress = &reader.progress;
     jpeg_mem_src(&jpeg, bytes(file), file.size());
     jpeg_read_header(&jpeg, true);
     const bool is_print = jpeg.jpeg_color_space == JCS_CMYK || jpeg.jpeg_color_space == JCS_YCCK;

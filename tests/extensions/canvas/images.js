@@ -47,6 +47,12 @@ await withFolder(async folder => {
         [0, 0, 0, 0, 0, 0, 0, 0])), "255,0,128,255,0,0,0,0");
     assertEqual(pixels(3, write("bits", "P1 # a comment\n3 1\n101")), "0,0,0,255,255,255,255,255,0,0,0,255");
     assertEqual(pixels(2, write("grey", "P5 2 1 4\n", [0, 4])), "0,0,0,255,255,255,255,255");
+    // Nothing but scans, each of which would go through the whole picture again.
+    const scan = [0xFF, 0xDA, 0, 8, 1, 1, 0, 0, 0, 0, 0x7F], table = [1, ...new Array(16).fill(0)];
+    const scans = count => write("scans", [0xFF, 0xD8, 0xFF, 0xDB, 0, 67, 0, ...new Array(64).fill(1)],
+        [0xFF, 0xC2, 0, 11, 8, 0, 8, 0, 8, 1, 1, 0x11, 0, 0xFF, 0xC4, 0, 20, 0, ...table], new Array(count).fill(scan).flat(),
+        [0xFF, 0xD9]);
+    assertText([createImageBitmap(scans(1)).width, createImageBitmap(scans(200)).width], "8,0");
     // 16 GB, says the header.
     for (const file of [write("large", "farbfeld", [0, 1, 0, 0, 0, 1, 0, 0]), write("huge", "P6 65536 65536 255 "),
         write("unknown", "TGA"), `${folder}/missing`, "\0"])
