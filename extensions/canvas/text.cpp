@@ -156,11 +156,20 @@ std::string measure_text(Fonts& fonts, Canvas* canvas, UnicodeText text) {
     return json + "}";
 }
 
+/// The size of the largest letters in pixels. A face that was asked for larger ones, or for letters as flat as a line,
+/// draws nothing ever after.
+constexpr double largest_size = 65535;
+
 void draw_text(Fonts& fonts, Canvas* canvas, const UnicodeText& text, Point to, Paint State::*style) {
     if (!canvas || !text || !std::isfinite(to.x + to.y)) return;
     const State& state = canvas->state;
     const std::optional<Layout> layout = lay_out(fonts, state, *text);
-    if (!layout || !layout->has_glyphs || !(layout->size > 0) || !std::isfinite(layout->size)) return;
+    if (!layout || !layout->has_glyphs || !(layout->size > 0)) return;
+    const Transform& zoom = state.transform;
+    const double across = std::hypot(zoom.a, zoom.b), down = std::hypot(zoom.c, zoom.d);
+    const double size = layout->size * std::max(across, down);
+    const bool is_flat = std::abs(zoom.determinant()) < 1e-4 * across * down;
+    if (!(size <= largest_size) || is_flat) return;
 
     const double width = layout->width + layout->letter_spacing * static_cast<double>(layout->characters) +
                          layout->word_spacing * static_cast<double>(layout->blanks);
@@ -179,18 +188,26 @@ void draw_text(Fonts& fonts, Canvas* canvas, const UnicodeText& text, Point to, 
         const cairo_matrix_t matrix = to_cairo(state.transform);
         cairo_set_matrix(cr, &matrix);
         cairo_set_font_size(cr, layout->size);
+        const auto is_near = [](Point place) { return std::abs(place.x) < 1e6 && std::abs(place.y) < 1e6; };
         std::vector<cairo_glyph_t> glyphs;
         for (const Line& line : layout->lines) {
             double x = to.x;  // moves on by the spacing
             for (const Run& run : line.runs) {
                 glyphs.clear();
                 for (const Glyph& glyph : run.glyphs) {
-                    glyphs.push_back({glyph.index, x + glyph.x * layout->size, to.y + glyph.y * layout->size});
+                    const Point place{x + glyph.x * layout->size, to.y + glyph.y * layout->size};
+                    if (is_near(zoom(place))) glyphs.push_back({glyph.index, place.x, place.y});
                     if (glyph.has_width) x += layout->letter_spacing;
                     if (glyph.is_blank) x += layout->word_spacing;
                 }
                 cairo_set_font_face(cr, run.face->cairo());
-                cairo_show_glyphs(cr, glyphs.data(), static_cast<int>(glyphs.size()));
+                const auto count = static_cast<int>(glyphs.size());
+                if (size < 500) {
+                    cairo_show_glyphs(cr, glyphs.data(), count);
+                } else {  // quicker than to keep pictures of them
+                    cairo_glyph_path(cr, glyphs.data(), count);
+                    cairo_fill(cr);
+                }
             }
             to.y += line_height * layout->size;
         }
