@@ -29,8 +29,8 @@ using namespace canvas;
 
 namespace {
 
-ThrowOr<void> check_size(Agent& agent, std::uint64_t width, std::uint64_t height) {
-    if (width * height > most_pixels)
+ThrowOr<void> check_size(Agent& agent, double width, double height) {
+    if (width < 0 || height < 0 || width * height > most_pixels)
         return agent.throw_range_error("An image can't have more than 8192 × 8192 pixels");
     return {};
 }
@@ -114,7 +114,8 @@ ThrowOr<> get_image_bytes(Agent& agent, Image* image) {
     return to_value(agent, text + ']');
 }
 void set_image_bytes(Image* image, UnicodeText given) {
-    if (!image || !image->pixels) return;
+    if (!image) return;
+    if (!image->pixels) image->pixels = image->pin = quor::BlockPointer::allocate(0, 0, false);  // could not be read
     std::string_view text = given ? std::string_view(*given) : "";
     if (text.size() >= 2 && text.starts_with('[') && text.ends_with(']')) text = text.substr(1, text.size() - 2);
     std::byte *next = image->pixels->data(), *const end = next + image->pixels->length;
@@ -131,7 +132,7 @@ void set_image_bytes(Image* image, UnicodeText given) {
 // --- The same for embedded sources, as bytes
 
 /// A number for an image that is stored when somebody asks for it by number.
-ThrowOr<std::uint32_t> reserve_image(Agent& agent, CanvasStore& store, U32 width, U32 height) {
+ThrowOr<std::uint32_t> reserve_image(Agent& agent, CanvasStore& store, Real width, Real height) {
     TRY(check_size(agent, width, height));
     return store.images.reserve();
 }

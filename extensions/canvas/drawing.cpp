@@ -67,7 +67,7 @@ void trace_rect(cairo_t* cr, const Transform& transform, Point corner, Point siz
 bool set_pen(cairo_t* cr, const State& state) {
     std::span<const double> dash = state.line_dash;
     const double period = std::accumulate(dash.begin(), dash.end(), 0.);
-    if (!(state.line_width > 0) || !std::isfinite(period + state.line_dash_offset) ||
+    if (!(state.line_width > 0) || !std::isfinite(4 * period + state.line_dash_offset) ||
         std::ranges::any_of(dash, [](double length) { return length < 0; }) || (!dash.empty() && period == 0))
         return false;
     // How many pixels a unit is long, at most and at least. A pen wider than all canvases covers no more pixels, but
@@ -82,7 +82,9 @@ bool set_pen(cairo_t* cr, const State& state) {
     cairo_set_line_cap(cr, caps[static_cast<int>(state.line_cap)]);
     cairo_set_line_join(cr, joins[static_cast<int>(state.line_join)]);
     cairo_set_miter_limit(cr, state.miter_limit);
-    cairo_set_dash(cr, dash.data(), static_cast<int>(dash.size()), state.line_dash_offset);
+    // Cairo walks through the offset dash by dash. Lists of odd length are themselves again after two periods.
+    cairo_set_dash(cr, dash.data(), static_cast<int>(dash.size()),
+                   dash.empty() ? 0 : std::fmod(state.line_dash_offset, 2 * period));
     return true;
 }
 
@@ -107,10 +109,11 @@ Area touched(cairo_t* cr, const Transform* pen) {
     } else {
         cairo_fill_extents(cr, &left, &top, &right, &bottom);
     }
-    const int x = static_cast<int>(std::floor(std::max(left, clip_left)));
-    const int y = static_cast<int>(std::floor(std::max(top, clip_top)));
-    return {x, y, std::max(static_cast<int>(std::ceil(std::min(right, clip_right))) - x, 0),
-            std::max(static_cast<int>(std::ceil(std::min(bottom, clip_bottom))) - y, 0)};
+    const auto held = [](double place, double low, double high) { return place > low ? std::min(place, high) : low; };
+    const int x = static_cast<int>(std::floor(held(left, clip_left, clip_right)));
+    const int y = static_cast<int>(std::floor(held(top, clip_top, clip_bottom)));
+    return {x, y, static_cast<int>(std::ceil(held(right, clip_left, clip_right))) - x,
+            static_cast<int>(std::ceil(held(bottom, clip_top, clip_bottom))) - y};
 }
 
 /// Makes a source of what `paint` draws on an area: for what Cairo can't do in one step. Cairo's path is lost.
@@ -131,16 +134,29 @@ void set_painted_source(cairo_t* cr, const Area& area, auto&& paint) {
 cairo_surface_t* premultiplied(const Image& image) {
     if (!image.pixels || image.width == 0 || image.height == 0) return nullptr;
     if (!image.premultiplied) {
-        Surface surface(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, static_cast<int>(image.width),
-                                                   static_cast<int>(image.height)));
-        if (cairo_surface_status(surface.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
-        // Cairo's rows have no gaps either: pixels are as wide as its alignment.
+        Surface surface = make_picture(static_cast<int>(image.width), static_cast<int>(image.height));
         premultiply(image.pixels->data(), reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(surface.get())),
                     std::size_t{image.width} * image.height);
         cairo_surface_mark_dirty(surface.get());
         image.premultiplied = std::move(surface);
     }
     return image.premultiplied.get();
+}
+
+/// Whether Cairo can paint an image through a transform to its pixels, on a path of Cairo's. It counts them in 16 bits;
+/// where it had to go further there is nothing to see, but it would end in an error.
+bool can_show(cairo_t* cr, const Transform& to_image) {
+    constexpr double most = 32000;
+    const double step = std::abs(to_image.a) + std::abs(to_image.b) + std::abs(to_image.c) + std::abs(to_image.d);
+    if (step * longest_side + std::abs(to_image.e) + std::abs(to_image.f) < most) return true;
+    const Area area = touched(cr, nullptr);
+    const double left = area.x, top = area.y, right = left + area.width, bottom = top + area.height;
+    return step < most && area.width > 0 && area.height > 0 &&
+           std::ranges::all_of(std::to_array<Point>({{left, top}, {right, top}, {left, bottom}, {right, bottom}}),
+                               [&](Point corner) {
+                                   const Point place = to_image(corner);
+                                   return std::abs(place.x) < most && std::abs(place.y) < most;
+                               });
 }
 
 /// The source that paints an image through a transform from pixels of the canvas to its own.
@@ -152,31 +168,19 @@ Source image_source(cairo_surface_t* surface, const Transform& to_image, cairo_e
     return source;
 }
 
-void set_pattern_source(cairo_t* cr, const Shading& pattern, const State& state, const Transform* pen) {
-    using enum Shading::Repetition;
-    cairo_surface_t* const surface = pattern.image ? premultiplied(*pattern.image) : nullptr;
-    if (!surface) return cairo_set_source_rgba(cr, 0, 0, 0, 0);
-    const Transform to_user = state.transform.inverse();
-    const Source source =
-        image_source(surface, to_user, pattern.repetition == None ? CAIRO_EXTEND_NONE : CAIRO_EXTEND_REPEAT);
-    const bool is_band = pattern.repetition == Horizontal || pattern.repetition == Vertical;
-    if (!is_band && state.global_alpha == 1) return cairo_set_source(cr, source.get());
-    const Area area = touched(cr, pen);
-    set_painted_source(cr, area, [&] {
-        if (is_band) {
-            // The row or column of images, as long as the area is wide through the transform.
-            const Point middle = to_user({area.x + area.width / 2., area.y + area.height / 2.});
-            const double reach = std::hypot(area.width, area.height) *
-                                 std::max(std::hypot(to_user.a, to_user.b), std::hypot(to_user.c, to_user.d));
-            const double width = pattern.image->width, height = pattern.image->height;
-            pattern.repetition == Horizontal
-                ? trace_rect(cr, state.transform, {middle.x - reach, 0}, {2 * reach, height})
-                : trace_rect(cr, state.transform, {0, middle.y - reach}, {width, 2 * reach});
-            cairo_clip(cr);
-        }
-        cairo_set_source(cr, source.get());
-        cairo_paint_with_alpha(cr, state.global_alpha);
-    });
+/// Lets Cairo repeat a pattern's image itself, which is much faster, where that needs no more than copies of its pixels.
+bool set_tiles(cairo_t* cr, const Shading& shading, const State& state) {
+    const Transform& place = state.transform;
+    const bool is_moved = place.a == 1 && place.d == 1 && place.is_upright() && std::round(place.e) == place.e &&
+                          std::round(place.f) == place.f;
+    if (!shading.image || shading.repetition != Shading::Repetition::Both || state.global_alpha != 1 || !is_moved)
+        return false;
+    cairo_surface_t* const image = premultiplied(*shading.image);
+    if (!image) return false;
+    cairo_set_source_surface(cr, image, std::fmod(place.e, shading.image->width),
+                             std::fmod(place.f, shading.image->height));
+    cairo_pattern_set_extend(cairo_get_source(cr), CAIRO_EXTEND_REPEAT);
+    return true;
 }
 
 /// Paints what `trace(cr, transform)` makes Cairo's path, under its shadow if there is one.
@@ -196,17 +200,14 @@ void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, auto&& trac
     trace(cr, state.transform);
     if (!paint.shading) {
         set_color(cr, paint.color, state.global_alpha);
-    } else {
-        const Transform* const pen = is_stroke ? &state.transform : nullptr;
-        if (paint.shading->kind == Shading::Kind::Pattern) {
-            set_pattern_source(cr, *paint.shading, state, pen);
-            trace(cr, state.transform);
-        } else {
-            const Area area = touched(cr, pen);
-            const Surface picture = gradient_picture(*paint.shading, state.transform, state.global_alpha, area);
-            cairo_set_source_surface(cr, picture.get(), area.x, area.y);
-            cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_NEAREST);
-        }
+    } else if (!set_tiles(cr, *paint.shading, state)) {
+        const Area area = touched(cr, is_stroke ? &state.transform : nullptr);
+        cairo_surface_t* const image = paint.shading->image ? premultiplied(*paint.shading->image) : nullptr;
+        const Surface picture = paint.shading->kind == Shading::Kind::Pattern
+                                    ? pattern_picture(*paint.shading, image, state.transform, state.global_alpha, area)
+                                    : gradient_picture(*paint.shading, state.transform, state.global_alpha, area);
+        cairo_set_source_surface(cr, picture.get(), area.x, area.y);
+        cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_NEAREST);
     }
     show();
     check(cr);
@@ -333,6 +334,12 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
     if (!to_image.is_invertible()) return;
     const bool is_whole = from == Point{} && from_size == Point{double(image.width), double(image.height)};
     const bool is_bounded = !reaches_beyond(state.global_composite_operation);
+    trace_rect(cr, state.transform, to, to_size);
+    if (!can_show(cr, to_image)) {
+        if (is_bounded) return;
+        cairo_set_source_rgba(cr, 0, 0, 0, 0);
+        return cairo_fill(cr);
+    }
     if (is_whole && is_bounded && !state.transform.is_upright()) {
         // The source's own edges are as smooth as a rectangle's around it, and take less than half the time.
         cairo_set_source(cr, image_source(surface, to_image, CAIRO_EXTEND_NONE).get());
@@ -340,7 +347,6 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
         return check(cr);
     }
     const Source source = image_source(surface, to_image, CAIRO_EXTEND_PAD);
-    trace_rect(cr, state.transform, to, to_size);
     if (alpha == 1) {
         cairo_set_source(cr, source.get());
         cairo_fill(cr);
@@ -362,13 +368,27 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
 }
 
 void put_image(Canvas& canvas, const Image& image, Point to) {
-    cairo_surface_t* const surface = premultiplied(image);
+    // Only what the canvas shows, since images may be longer than Cairo's pictures.
     to = {std::round(to.x), std::round(to.y)};
-    if (!surface || !(std::abs(to.x) <= longest_side) || !(std::abs(to.y) <= longest_side)) return;
+    const Point from{std::max(-to.x, 0.), std::max(-to.y, 0.)};
+    const Point end{std::min<double>(image.width, canvas.width - to.x),
+                    std::min<double>(image.height, canvas.height - to.y)};
+    if (!image.pixels || !(from.x < end.x) || !(from.y < end.y)) return;
+    const Point size = end - from;
+    const auto width = static_cast<int>(size.x), height = static_cast<int>(size.y);
+    const Surface part = make_picture(width, height);
+    auto* pixels = reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(part.get()));
+    const std::byte* row =
+        image.pixels->data() + 4 * (static_cast<std::size_t>(from.y) * image.width + static_cast<std::size_t>(from.x));
+    for (int y = 0; y < height; ++y, pixels += width, row += std::size_t{4} * image.width)
+        premultiply(row, pixels, static_cast<std::size_t>(width));
+    cairo_surface_mark_dirty(part.get());
+
     cairo_t* const cr = canvas.cairo.get();
+    const Point corner = to + from;
     cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
-    cairo_set_source_surface(cr, surface, to.x, to.y);
-    trace_rect(cr, {}, to, {static_cast<double>(image.width), static_cast<double>(image.height)});
+    cairo_set_source_surface(cr, part.get(), corner.x, corner.y);
+    trace_rect(cr, {}, corner, size);
     cairo_fill(cr);
     check(cr);
 }

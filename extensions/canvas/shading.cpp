@@ -58,11 +58,71 @@ void fill_picture(cairo_surface_t* picture, const Area& area, const Transform& t
     }
 }
 
+/// Part of the way from one pixel to another, in 256ths.
+std::uint32_t mix_pixels(std::uint32_t a, std::uint32_t b, std::uint32_t part) {
+    constexpr std::uint32_t even = 0xFF00FF, half = 0x800080;  // two channels at once, rounded
+    const std::uint32_t low = (a & even) * (256 - part) + (b & even) * part + half;
+    const std::uint32_t high = (a >> 8 & even) * (256 - part) + (b >> 8 & even) * part + half;
+    return (low >> 8 & even) | (high & ~even);
+}
+
+/// Images side by side, as a pattern repeats them.
+class Tiles {
+public:
+    Tiles(const Shading& pattern, cairo_surface_t* image)
+        : pixels_(reinterpret_cast<const std::uint32_t*>(cairo_image_surface_get_data(image))),
+          columns_(cairo_image_surface_get_width(image), pattern.repetition != Shading::Repetition::Vertical &&
+                                                             pattern.repetition != Shading::Repetition::None),
+          rows_(cairo_image_surface_get_height(image), pattern.repetition != Shading::Repetition::Horizontal &&
+                                                           pattern.repetition != Shading::Repetition::None) {}
+
+    /// The colour at a place, mixed of the four pixels around it.
+    std::uint32_t operator()(double x, double y) const {
+        if (!columns_.has(x) || !rows_.has(y)) return 0;
+        const auto [left, right, across] = columns_.around(x);
+        const auto [above, below, down] = rows_.around(y);
+        const std::uint32_t* const upper = pixels_ + std::ptrdiff_t{above} * columns_.size;
+        const std::uint32_t* const lower = pixels_ + std::ptrdiff_t{below} * columns_.size;
+        return mix_pixels(mix_pixels(upper[left], upper[right], across), mix_pixels(lower[left], lower[right], across),
+                          down);
+    }
+
+private:
+    struct Neighbours {
+        int first, second;
+        std::uint32_t part;  // of the way from one to the other, in 256ths
+    };
+    struct Side {
+        int size;
+        bool repeats;
+        double images_a_pixel = 1. / size;
+
+        Side(int size, bool repeats) : size(size), repeats(repeats) {}
+        bool has(double place) const { return repeats || (place >= 0 && place < size); }
+        Neighbours around(double place) const {
+            place -= 0.5;  // where the pixels have their middle
+            if (repeats) place -= std::floor(place * images_a_pixel) * size;
+            if (!(place > 0)) place = 0;  // NaN, too
+            const int first = place < size ? static_cast<int>(place) : size - 1;
+            const int second = first + 1 < size ? first + 1 : repeats ? 0 : first;
+            return {first, second, static_cast<std::uint32_t>((std::min(place, size - 1e-3) - first) * 256)};
+        }
+    };
+
+    const std::uint32_t* pixels_;
+    Side columns_, rows_;
+};
+
+}
+
+Surface make_picture(int width, int height) {
+    Surface picture(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height));
+    if (cairo_surface_status(picture.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+    return picture;
 }
 
 Surface gradient_picture(const Shading& gradient, const Transform& transform, float alpha, const Area& area) {
-    Surface picture(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, area.width, area.height));
-    if (cairo_surface_status(picture.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+    Surface picture = make_picture(area.width, area.height);
     if (gradient.stops.empty() || area.width == 0 || area.height == 0) return picture;
     const Ramp ramp(gradient.stops, alpha);
     const Transform to_user = transform.inverse();
@@ -94,6 +154,32 @@ Surface gradient_picture(const Shading& gradient, const Transform& transform, fl
             const double high = std::max(t1, t2), low = std::min(t1, t2);
             if (r0 + high * dr >= 0) return ramp[static_cast<float>(high)];
             return r0 + low * dr >= 0 ? ramp[static_cast<float>(low)] : 0;  // 0 for NaN, too
+        });
+    }
+    cairo_surface_mark_dirty(picture.get());
+    return picture;
+}
+
+Surface pattern_picture(const Shading& pattern, cairo_surface_t* image, const Transform& transform, float alpha,
+                        const Area& area) {
+    Surface picture = make_picture(area.width, area.height);
+    if (!image || area.width == 0 || area.height == 0) return picture;
+    const Tiles tiles(pattern, image);
+    const Transform to_user = transform.inverse();
+    const auto visible = static_cast<std::uint32_t>(alpha * 256 + 0.5f);
+    const auto fill = [&](auto&& color) {
+        fill_picture(picture.get(), area, to_user,
+                     [&](double x, double y) { return mix_pixels(0, color(x, y), visible); });
+    };
+    const double step = std::max(std::hypot(to_user.a, to_user.b), std::hypot(to_user.c, to_user.d));
+    if (step <= 1.01) {
+        fill(tiles);
+    } else {  // images look smaller than they are: the mean of four places in a pixel
+        const Point right{to_user.a / 4, to_user.b / 4}, down{to_user.c / 4, to_user.d / 4};
+        const Point one = right + down, other = right - down;
+        fill([&](double x, double y) {
+            return mix_pixels(mix_pixels(tiles(x - one.x, y - one.y), tiles(x + one.x, y + one.y), 128),
+                              mix_pixels(tiles(x - other.x, y - other.y), tiles(x + other.x, y + other.y), 128), 128);
         });
     }
     cairo_surface_mark_dirty(picture.get());

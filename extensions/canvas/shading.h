@@ -1,7 +1,8 @@
 #pragma once
 
-// Pictures of gradients. Cairo knows no gradients around a point, and mixes colours evenly between the stops where the
-// canvas takes smooth steps.
+// Pictures of gradients and patterns. Cairo knows no gradients around a point, and mixes colours evenly between the stops
+// where the canvas takes smooth steps. Images it repeats in both directions only, and slowly once they are turned or
+// scaled.
 
 #include "extensions/canvas/canvas.h"
 
@@ -12,7 +13,12 @@ struct Area {
     int x, y, width, height;
 };
 
-/// What a gradient that lies in user space puts on an area, in Cairo's pixels.
+/// A transparent picture of Cairo's. Its rows have no gaps: pixels are as wide as its alignment.
+Surface make_picture(int width, int height);
+
+/// What a gradient or pattern that lies in user space puts on an area, in Cairo's pixels.
 Surface gradient_picture(const Shading& gradient, const Transform& transform, float alpha, const Area& area);
+Surface pattern_picture(const Shading& pattern, cairo_surface_t* image, const Transform& transform, float alpha,
+                        const Area& area);
 
 }

@@ -210,6 +210,14 @@ for (const repetition in bands) {
         context.fillRect(0, 0, 100, 100);
     }, bands[repetition]);
 }
+check("a pattern of tiny images, far from where it begins", () => {
+    context.rotate(0.5);
+    context.scale(0.003, 0.003);
+    context.translate(1e7, 1e7);
+    context.fillStyle = context.createPattern(flag, "repeat");
+    context.fillRect(-1e9, -1e9, 2e9, 2e9);
+    for (const x of [10, 50, 90]) assertEqual(context.getImageData(x, 50, 1, 1).data[3], 255);
+}, {});
 check("a translucent pattern", () => {
     context.globalAlpha = 0.5;
     context.scale(5, 5);  // each half 50 wide
@@ -232,6 +240,40 @@ check("a turned image", () => {
     context.scale(2, 2);
     context.drawImage(flag, 0, 0);
 }, { "40,55": "red", "40,85": "lime", "60,60": "none" });
+
+// Numbers beyond all reason show nothing, and leave the canvas as it was.
+const beyond = {
+    "a source far from the image": () => context.drawImage(flag, 1e9, 0, 10, 10, 0, 0, 20, 20),
+    "a source of any size": () => context.drawImage(flag, 0, 0, 1e12, 1e12, 0, 0, 20, 20),
+    "a turned image far away": () => { context.rotate(1); context.drawImage(flag, 1e15, 0); },
+    "a turned image of no size": () => { context.rotate(1); context.drawImage(flag, 0, 0, 1e-9, 1e-9); },
+    "a pattern of no size": () => {
+        context.scale(1e-9, 1e-9);
+        context.fillStyle = context.createPattern(flag, "no-repeat");
+        context.fillRect(-1e12, -1e12, 2e12, 2e12);
+    },
+    "a dash list that began long ago": () => {
+        context.setLineDash([1, 1]);
+        context.lineDashOffset = 1e15;
+        context.strokeRect(0, 0, 20, 20);
+    },
+    "a dash of any length": () => {
+        __quillmere__.internal_canvas_set_line_dash(canvas.rid, "1e308", -5);
+        context.strokeRect(0, 0, 20, 20);
+    },
+    "huge letters": () => { context.font = "1000000px sans-serif"; context.fillText("a", 0, 50); },
+    "magnified letters": () => { context.scale(1e9, 1); context.fillText("a", 0, 50); },
+    "letters far apart": () => { context.letterSpacing = "1e300px"; context.scale(50, 50); context.fillText("ab", 5, 5); },
+};
+for (const what in beyond) {
+    check(what, () => {
+        context.save();
+        beyond[what]();
+        context.restore();
+        context.fillRect(50, 50, 50, 50);
+        context.fillText("a", 10, 90);
+    }, { "75,75": "red", "40,10": "none" });
+}
 
 // --- Modes
 

@@ -21,7 +21,7 @@ for (const [parameters, error] of [
 assertThrows(() => context.createImageData(5), "TypeError: createImageData: height is required when width is a number");
 assertThrows(() => context.createImageData({}), "TypeError: createImageData: expected a number or ImageData instance.");
 for (const make of [() => new ImageData(65536, 65536), () => context.createImageData(65536, 65536),
-    () => context.getImageData(0, 0, -1, 1), () => ops.internal_canvas_create_image_data(8193, 8192)])
+    () => new ImageData(2 ** 32 + 1, 1), () => context.getImageData(0, 0, -1, 1), () => ops.internal_canvas_create_image_data(8193, 8192)])
     assertThrows(make, "RangeError: An image can't have more than 8192 × 8192 pixels");
 
 // --- There and back
@@ -42,6 +42,11 @@ assertText(context.getImageData(1, 2, 2, 1).data, "199,100,50,128,1,2,3,255");  
 const corner = context.getImageData(-1, 1, 3, 2).data;
 assertText(corner, "0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,199,100,50,128");
 assertText(context.getImageData(2 ** 31, 0, 1, 1).data, "0,0,0,0");
+
+const long = new ImageData(40000, 1);
+long.data.set([1, 2, 3, 255], 4 * 39999);
+context.putImageData(long, 3 - 39999, 0);
+assertText(context.getImageData(2, 0, 2, 1).data, "0,0,0,0,1,2,3,255");
 
 // --- Parts of an image: all or nothing
 
