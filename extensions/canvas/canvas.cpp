@@ -27,6 +27,12 @@ ThrowOr<UnicodeText> convert_unicode_text(Agent& agent, Value value, Gc gc) {
 
 using namespace canvas;
 
+quor::Object canvas::own(Agent& agent, quor::BlockPointer& life) {
+    if (!life) life = quor::BlockPointer::allocate(0, 0, false);
+    if (!life) throw std::bad_alloc();
+    return quor::create_buffer(agent, life, false);
+}
+
 namespace {
 
 ThrowOr<void> check_size(Agent& agent, double width, double height) {

@@ -6,7 +6,7 @@
 // The pixels of canvases and images lie in blocks of array buffers. A script's object keeps the buffer, the table's row
 // the block: so the collector knows what hangs on the object, and a block that only the row still owns belongs to
 // nobody. Such rows go when further pictures come. What scripts make with nothing but `__quillmere__` stays until it is
-// disposed of: there the row owns its block twice.
+// disposed of: there the row owns its block twice. Gradients, patterns and paths have a block without bytes for this.
 
 #include <cairo.h>
 
@@ -69,6 +69,13 @@ struct Shading {
     std::uint32_t image_id = 0;
     Repetition repetition = Repetition::Both;
     std::shared_ptr<const Image> image;  // set when it becomes a state's paint
+    quor::BlockPointer life;             // none until a script's object stands for it
+};
+
+/// The path of a Path2D.
+struct StoredPath {
+    Path path;
+    quor::BlockPointer life;
 };
 
 /// What shapes are painted with: the gradient or pattern if there is one, else the colour.
@@ -115,9 +122,9 @@ struct Canvas {
     std::vector<State> saved;
 };
 
-/// A table whose rows go when nobody but them owns their pixels any more.
+/// A table whose rows go when nobody but them owns their block any more.
 template <class Row>
-class PixelTable : public ResourceTable<Row> {
+class OwnedTable : public ResourceTable<Row> {
 public:
     std::uint32_t add(Row row) {
         drop_lost_rows(size_of(row));
@@ -133,12 +140,16 @@ private:
     void drop_lost_rows(std::uint64_t new_bytes) {
         ++rows_since_, bytes_since_ += new_bytes;
         if (bytes_since_ < 16'000'000 && rows_since_ * 2 < this->size()) return;
-        this->remove_if([](const Row& row) { return owners_of(row) == 1; });
+        this->remove_if([](const Row& row) { return block_of(row) && block_of(row)->owners == 1 && !is_used(row); });
         rows_since_ = bytes_since_ = 0;
     }
     static const quor::BlockPointer& block_of(const Canvas& canvas) { return canvas.pixels; }
     static const quor::BlockPointer& block_of(const std::shared_ptr<Image>& image) { return image->pixels; }
-    static std::uint32_t owners_of(const Row& row) { return block_of(row) ? block_of(row)->owners.load() : 0; }
+    static const quor::BlockPointer& block_of(const std::shared_ptr<Shading>& shading) { return shading->life; }
+    static const quor::BlockPointer& block_of(const StoredPath& path) { return path.life; }
+    /// Contexts tell the numbers of the gradients that they paint with.
+    static bool is_used(const std::shared_ptr<Shading>& shading) { return shading.use_count() > 1; }
+    static bool is_used(const auto&) { return false; }
     static std::uint64_t size_of(const Row& row) { return block_of(row) ? block_of(row)->length.load() : 0; }
 
     std::uint64_t rows_since_ = 0, bytes_since_ = 0;
@@ -146,11 +157,14 @@ private:
 
 /// All that scripts of a runtime know by number, each kind counting from 0.
 struct CanvasStore {
-    PixelTable<Canvas> canvases;
-    PixelTable<std::shared_ptr<Image>> images;  // of ImageBitmap and ImageData
-    ResourceTable<Path> paths;
-    ResourceTable<std::shared_ptr<Shading>> shadings;
+    OwnedTable<Canvas> canvases;
+    OwnedTable<std::shared_ptr<Image>> images;  // of ImageBitmap and ImageData
+    OwnedTable<StoredPath> paths;
+    OwnedTable<std::shared_ptr<Shading>> shadings;
 };
+
+/// A buffer without bytes that owns a row's block, which is made for the first of them.
+quor::Object own(Agent& agent, quor::BlockPointer& life);
 
 /// A text that has a UTF-8 form: none when the string holds a lone surrogate.
 struct UnicodeText : std::optional<std::string> {};

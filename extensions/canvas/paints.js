@@ -5,13 +5,21 @@ import { DOMException } from "quillmere:internal/web/dom_exception";
 import { parseMatrixInit } from "quillmere:internal/canvas/matrix";
 
 const ops = __quillmere__;
+const { ownPaint } = import.meta.native;
 const { isFinite } = builtin("number_constructor");
 
 const _fillId = Symbol("[[fillId]]");
 export const fillId = paint => paint[_fillId];
 
+const live = id => typeof id === "number" ? ownPaint(id) : undefined;
+
 export class CanvasGradient {
-    constructor(id) { this[_fillId] = id; }
+    #life;
+
+    constructor(id) {
+        this[_fillId] = id;
+        this.#life = live(id);
+    }
 
     addColorStop(offset, color) {
         if (!isFinite(offset) || offset < 0 || offset > 1)
@@ -26,8 +34,12 @@ let keep;
 export class CanvasPattern {
     #transform;
     #image;  // whose pixels would go with the last object that can reach them
+    #life;
 
-    constructor(id) { this[_fillId] = id; }
+    constructor(id) {
+        this[_fillId] = id;
+        this.#life = live(id);
+    }
     static {
         keep = (pattern, image) => {
             pattern.#image = image;

@@ -4,6 +4,7 @@ import { builtin, isArray } from "quillmere:internal/kit";
 import { parseMatrixInit } from "quillmere:internal/canvas/matrix";
 
 const ops = __quillmere__;
+const { ownPath } = import.meta.native;
 const { isFinite } = builtin("number_constructor");
 
 /// Whether a context's method was given a path.
@@ -39,12 +40,14 @@ export function normalizeRoundRectRadii(radii) {
 }
 
 export class Path2D {
-    #rid;  // null when it was made from malformed data
+    #rid;   // null when it was made from malformed data
+    #life;  // the path goes with the last object that has it
 
     constructor(path) {
         this.#rid = isPath2D(path) ? ops.internal_path2d_create_from_path(path.getRid())
             : typeof path === "string" ? ops.internal_path2d_create_from_svg(path)
             : ops.internal_path2d_create();
+        this.#life = ownPath(this.#rid);
     }
     getRid() { return this.#rid; }
 

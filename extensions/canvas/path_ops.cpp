@@ -60,9 +60,12 @@ ThrowOr<RadiusList> convert_radii(Agent& agent, Value value, Gc gc) {
 template <>
 struct Parameter<Path*> : ConvertedParameter<PathId, convert_path_id> {
     Path* get(Agent& agent, Arguments, std::uint32_t) {
-        return value ? storage<CanvasStore>(agent).paths.get_mut(*value) : nullptr;
+        StoredPath* const found = value ? storage<CanvasStore>(agent).paths.get_mut(*value) : nullptr;
+        return found ? &found->path : nullptr;
     }
 };
+template <>
+struct Parameter<PathId> : ConvertedParameter<PathId, convert_path_id> {};
 template <>
 struct Parameter<Lenient> : ConvertedParameter<Lenient, convert_leniently> {};
 template <>
@@ -153,11 +156,17 @@ void begin_path(Canvas* canvas) {
 // --- Path2D as a whole
 
 std::uint32_t create_path(CanvasStore& store) { return store.paths.add({}); }
-std::uint32_t copy_path(CanvasStore& store, Path* source) { return store.paths.add(source ? *source : Path()); }
+std::uint32_t copy_path(CanvasStore& store, Path* source) { return store.paths.add({source ? *source : Path()}); }
 /// Null when the text is malformed.
 ThrowOr<> create_svg_path(Agent& agent, CanvasStore& store, UnicodeText text) {
     std::optional<Path> path = text ? parse_svg_path(*text) : std::nullopt;
-    return path ? to_value(agent, store.paths.add(*std::move(path))) : quor::null;
+    return path ? to_value(agent, store.paths.add({*std::move(path)})) : quor::null;
+}
+/// A path lives as long as the buffer that is answered, or for ever if nobody asks for one.
+ThrowOr<> own_path(Agent& agent, CanvasStore& store, PathId id) {
+    StoredPath* const found = id ? store.paths.get_mut(*id) : nullptr;
+    if (!found) return quor::undefined;
+    return own(agent, found->life);
 }
 void add_path(Path* path, Path* source, Lenient a, Lenient b, Lenient c, Lenient d, Lenient e, Lenient f) {
     const auto finite = [](double number, double otherwise) { return std::isfinite(number) ? number : otherwise; };
@@ -261,9 +270,11 @@ constexpr Op ops[] = {
     {"internal_canvas_is_point_in_path", op<is_point_in_path>, 4},
     {"internal_canvas_is_point_in_stroke", op<is_point_in_stroke>, 4},
 };
+constexpr Op native_ops[] = {{"ownPath", op<own_path>, 1}};
 
 }
 
-constinit const Extension canvas_paths_extension{.name = "quillmere:canvas/paths", .ops = ops};
+constinit const Extension canvas_paths_extension{
+    .name = "quillmere:canvas/paths", .ops = ops, .native_ops = native_ops};
 
 }

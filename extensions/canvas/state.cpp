@@ -230,6 +230,12 @@ std::uint32_t create_pattern(CanvasStore& store, U32 image, UnicodeText repetiti
         store,
         {.kind = Shading::Kind::Pattern, .image_id = image, .repetition = static_cast<Shading::Repetition>(number)});
 }
+/// A gradient or pattern lives as long as the buffer that is answered, or for ever if nobody asks for one.
+ThrowOr<> own_paint(Agent& agent, CanvasStore& store, U32 id) {
+    std::shared_ptr<Shading>* const found = store.shadings.get_mut(id);
+    if (!found) return quor::undefined;
+    return own(agent, (*found)->life);
+}
 
 // --- The transform
 
@@ -317,6 +323,7 @@ constexpr Op ops[] = {
 };
 constexpr Op native_ops[] = {
     {"getLineDashOffset", op<get_line_dash_offset>, 1},
+    {"ownPaint", op<own_paint>, 1},
     {"resetContext", op<reset>, 1},
 };
 

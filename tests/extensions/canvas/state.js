@@ -130,3 +130,8 @@ assertThrows(() => gradient.addColorStop(0, 42), "SyntaxError: The color provide
 assertThrows(() => gradient.addColorStop(0, "reddish"), "Error: Unknown color name: reddish");
 assertThrows(() => context.createPattern({ __getRid: () => 0 }, "REPEAT"), "TypeError: Invalid repetition value: REPEAT");
 assertEqual(context.createPattern({}, "repeat"), null);
+
+// Gradients go with the last object that stands for them, but not while a state paints with them.
+canvas.getContext("2d").fillStyle = context.createLinearGradient(0, 0, 1, 0);
+for (let i = 0; i < 1000; i++) context.createLinearGradient(0, 0, 1, 0);
+context.fillStyle.addColorStop(0, "red");
