@@ -2,7 +2,7 @@
 
 import { defineClass, List, report, SafeSet, setTimeout } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
-import { dispatch, Event, EventTarget, targetData } from "quillmere:internal/web/events";
+import { dispatch, Event, EventTarget, isHeard, targetData } from "quillmere:internal/web/events";
 
 let signalState;
 const abortError = () => new DOMException("signal is aborted without reason", "AbortError");
@@ -43,8 +43,8 @@ const follow = (signal, sources) => {
     for (const source of sources) signalState(source).followers.add(reference);
     collectedFollowers.register(signal, { sources: sources.map(source => new WeakRef(source)), reference }, reference);
     targetData(signal).onChange = () => {
-        const isHeard = inner.algorithms.size > 0 || targetData(signal).listeners.abort?.length > 0;
-        for (const source of inner.sources) signalState(source).heard[isHeard ? "add" : "delete"](signal);
+        const change = inner.algorithms.size > 0 || isHeard(signal, "abort") ? "add" : "delete";
+        for (const source of inner.sources) signalState(source).heard[change](signal);
     };
 };
 const unfollow = signal => {

@@ -194,6 +194,22 @@ const findPath = (start, related) => {
 
 export let targetData;  // what an event target keeps; undefined for other objects
 
+// The listeners of one type lie in a list, in their order: each callback, by which the engine finds one among thousands, and
+// behind it what else belongs to the listener.
+
+const findListener = (listeners, callback, capture) => {
+    let place = -1;
+    do place = listeners.indexOf(callback, place + 1);
+    while (place >= 0 && listeners[place + 1].capture !== capture);
+    return place < 0 ? undefined : listeners[place + 1];
+};
+const removeListener = (listeners, listener) => {
+    if (listener.isRemoved) return;
+    listener.isRemoved = true;
+    listeners.splice(listeners.indexOf(listener) - 1, 2);
+    listener.signal?.removeEventListener("abort", listener.onAbort);
+};
+
 const callListener = (callback, event, currentTarget) => {
     if (typeof callback === "function") return apply(callback, currentTarget, [event]);
     if (typeof callback.handleEvent === "function") callback.handleEvent(event);
@@ -201,21 +217,16 @@ const callListener = (callback, event, currentTarget) => {
 
 const runListeners = (event, inner, item) => {
     inner.currentTarget = item;
-    const table = targetData(item)?.listeners;
-    const listeners = table?.[inner.type];
-    if (!listeners) return;
-    for (const entry of listeners.length > 1 ? listeners.slice() : listeners) {
-        const { capture, once, passive } = entry.options;
-        const live = table[inner.type];
-        const place = live.indexOf(entry);
-        if (place < 0 || (inner.phase === 1 && !capture) || (inner.phase === 3 && capture)) continue;
-        if (once) {
-            live.splice(place, 1);
-            forgetSignal(entry);
-        }
-        inner.passive = passive;
+    const live = targetData(item)?.listeners[inner.type];
+    if (!live) return;
+    const { length } = live, listeners = length > 2 ? live.slice() : live;  // those that are added now wait for the next event
+    for (let i = 0; i < length; i += 2) {
+        const callback = listeners[i], listener = listeners[i + 1], { capture } = listener;
+        if (listener.isRemoved || (inner.phase === 1 && !capture) || (inner.phase === 3 && capture)) continue;
+        if (listener.once) removeListener(live, listener);
+        inner.passive = listener.passive;
         try {
-            callListener(entry.callback, event, item);
+            callListener(callback, event, item);
         } catch (error) {
             report("Event listener error:", error);
         } finally {
@@ -262,11 +273,6 @@ export const dispatch = (target, event) => {
     return !inner.canceled;
 };
 
-/// Takes away the listener that a `signal` option put on the signal.
-const forgetSignal = entry => {
-    if (entry.onAbort) entry.options.signal.removeEventListener("abort", entry.onAbort);
-};
-
 export class EventTarget {
     #data = { host: null, listeners: { __proto__: null }, handlers: undefined, mode: "" };
     static {
@@ -276,27 +282,23 @@ export class EventTarget {
     addEventListener(type, callback, options) {
         require("addEventListener", type, callback, true);
         type = String(type);
-        const record = { capture: !!options, once: false, passive: false };
+        const listener = {
+            capture: !!options, once: false, passive: false, signal: undefined, onAbort: undefined, isRemoved: false,
+        };
         if (options !== null && typeof options === "object") {
-            record.capture = !!options.capture;
-            record.once = !!options.once;
-            record.passive = !!options.passive;
-            const { signal } = options;
-            if (signal !== undefined) record.signal = signal;
+            listener.capture = !!options.capture;
+            listener.once = !!options.once;
+            listener.passive = !!options.passive;
+            listener.signal = options.signal || undefined;
         }
         if (callback === null) return;
-        const listeners = (this.#data.listeners[type] ??= new List());
-        if (listeners.some(entry => entry.callback === callback && entry.options.capture === record.capture)) return;
-        const entry = { callback, options: record };
-        if (record.signal) {
-            if (record.signal.aborted) return;
-            entry.onAbort = () => {
-                const place = this.#data.listeners[type].indexOf(entry);
-                if (place >= 0) this.#data.listeners[type].splice(place, 1);
-            };
-            record.signal.addEventListener("abort", entry.onAbort, { once: true });
+        const listeners = (this.#data.listeners[type] ??= new List()), { signal } = listener;
+        if (findListener(listeners, callback, listener.capture) || signal?.aborted) return;
+        if (signal) {
+            listener.onAbort = () => removeListener(listeners, listener);
+            signal.addEventListener("abort", listener.onAbort, { once: true });
         }
-        listeners.push(entry);
+        listeners.push(callback, listener);
         this.#data.onChange?.();
     }
 
@@ -304,11 +306,9 @@ export class EventTarget {
         require("removeEventListener", type, callback, true);
         const listeners = this.#data.listeners[String(type)];
         if (callback === null || !listeners) return;
-        const capture = !!(typeof options === "boolean" || options === undefined ? options : options?.capture);
-        const place = listeners.findIndex(entry => entry.callback === callback && entry.options.capture === capture);
-        if (place < 0) return;
-        forgetSignal(listeners[place]);
-        listeners.splice(place, 1);
+        const listener = findListener(listeners, callback, !!(typeof options === "boolean" ? options : options?.capture));
+        if (!listener) return;
+        removeListener(listeners, listener);
         this.#data.onChange?.();
     }
 

@@ -13,6 +13,22 @@ controller.abort();
 target.dispatchEvent(new Event("a"));
 check(() => String(log), "one,2,true,until aborted");
 
+// What is added during a dispatch waits for the next event, and what is removed no longer runs.
+{
+    const changing = new EventTarget(), calls = [];
+    const late = () => calls.push("late"), gone = () => calls.push("gone");
+    changing.addEventListener("a", () => changing.addEventListener("a", late));
+    changing.dispatchEvent(new Event("a"));
+    check(() => calls.join(), "");
+    changing.addEventListener("a", gone);
+    changing.addEventListener("a", gone, true);
+    changing.addEventListener("a", gone, { capture: true });
+    changing.addEventListener("a", () => changing.removeEventListener("a", gone));
+    changing.dispatchEvent(new Event("a"));
+    changing.dispatchEvent(new Event("a"));
+    check(() => calls.join(), "late,gone,gone,late,gone");
+}
+
 // An event climbs through objects that look like nodes: capturing listeners first, from the outside.
 class Node extends EventTarget {
     nodeType = 1;
