@@ -77,7 +77,8 @@ function writeTree(value, transferList) {
         const constructor = getPrototypeOf(object)?.constructor;
         if (constructor === undefined || constructor === Object) {
             const properties = { __proto__: null };
-            for (const key of keys(object)) properties[key] = write(object[key]);
+            for (const key of keys(object))
+                if (hasOwn(object, key)) properties[key] = write(object[key]);  // a getter may have deleted it
             return { type: "Object", id, properties };
         }
         for (const { Type, toData, valueOf } of wrappers) {

@@ -1,6 +1,6 @@
 // DOMException, with its legacy codes.
 
-import { defineClass, defineProperty, hasOwn } from "quillmere:internal/kit";
+import { define, defineClass, hasOwn } from "quillmere:internal/kit";
 
 const codes = {
     IndexSizeError: 1,
@@ -51,6 +51,6 @@ const constants = [
 ];
 for (const holder of [DOMException, DOMException.prototype]) {
     let code = 0;
-    for (const name of constants) defineProperty(holder, name, { __proto__: null, value: ++code, enumerable: true });
+    for (const name of constants) define(holder, name, ++code, true);
 }
 defineClass(DOMException);

@@ -51,6 +51,8 @@ for (const clone of [structuredClone, viaPacket]) {
     check(() => clone(new BigInt64Array([-1n]))[0], -1n);
 }
 
+check(() => structuredClone({ get a() { delete this.b; return 1; }, b: 2 }), { a: 1 });
+
 class Point {}
 assertRefused(() => structuredClone(new Point()), "Point objects cannot be cloned");
 assertRefused(() => structuredClone([() => 1]), "Function objects cannot be cloned");
