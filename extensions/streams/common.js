@@ -18,6 +18,13 @@ export const replaceRejected = (holder, key, reason) => {
     reject(holder[key], reason);
 };
 
+/// The `closed` of a reader or writer, for a script. A stream that only its peer in another realm will end has `onWatched`, so
+/// that it stays as long as somebody waits for that.
+export const watchClosed = holder => {
+    holder.stream?.onWatched?.();
+    return holder.closed;
+};
+
 // --- Arguments
 
 const incompatibleText = "Incompatible stream receiver";

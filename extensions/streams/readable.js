@@ -6,7 +6,7 @@ import {
 } from "quillmere:internal/kit";
 import {
     checkInternal, checkSize, incompatible, internal, measure, method, Queue, readStrategy, replaceRejected, rethrow,
-    streamReceiver, toByteCount, toEnum, toHighWaterMark,
+    streamReceiver, toByteCount, toEnum, toHighWaterMark, watchClosed,
 } from "quillmere:internal/streams/common";
 import {
     autoAllocate, endsWhole, invalidateBYOB, ReadableByteStreamController, readBYOB,
@@ -182,7 +182,7 @@ export class ReadableStreamDefaultReader {
     #reader;
     static { defaultReader = value => #reader in value ? value.#reader : undefined; }
     constructor(stream) { this.#reader = acquireReader(readState(stream), false, true); }
-    get closed() { return call(() => findReader(this, false).closed); }
+    get closed() { return call(() => watchClosed(findReader(this, false))); }
     read() { return call(readChunk, undefined, this); }
     cancel(reason = undefined) { return call(() => cancelReader(findReader(this, false), reason)); }
     releaseLock() { releaseReader(findReader(this, false)); }
@@ -192,7 +192,7 @@ export class ReadableStreamBYOBReader {
     #reader;
     static { byobReader = value => #reader in value ? value.#reader : undefined; }
     constructor(stream) { this.#reader = acquireReader(readState(stream), true, true); }
-    get closed() { return call(() => findReader(this, true).closed); }
+    get closed() { return call(() => watchClosed(findReader(this, true))); }
     read(view, options = undefined) { return call(() => readBYOB(findReader(this, true), view, options)); }
     cancel(reason = undefined) { return call(() => cancelReader(findReader(this, true), reason)); }
     releaseLock() { releaseReader(findReader(this, true)); }

@@ -25,6 +25,8 @@ const collected = new FinalizationRegistry(address => {
 });
 /// Ends that wait for their peer: somebody awaits them, though perhaps only through a promise.
 const waiting = new SafeSet();
+/// Ends whose `closed` somebody has asked for.
+const watched = new SafeSet();
 
 const removeBridge = ({ transport, id, side }) => {
     const table = tables.get(transport), removed = table?.delete(`${id}/${side}`);
@@ -46,6 +48,7 @@ const tryPost = (address, op, value) => {
 const endBridge = bridge => {
     bridge.ended = true;
     waiting.delete(bridge);
+    watched.delete(bridge);
     collected.unregister(bridge);
     removeBridge(bridge);
 };
@@ -78,6 +81,8 @@ const cancelBridge = (bridge, reason) => {
     failBridge(bridge, reason, false);
 };
 
+const stateOf = ({ side, stream }) => side === "readable" ? readState(stream) : writeState(stream);
+
 const makeReadableEnd = bridge => new ReadableStream({
     __proto__: null,
     pull() {
@@ -107,13 +112,19 @@ const makeWritableEnd = bridge => new WritableStream({
     abort: reason => cancelBridge(bridge, reason),
 });
 
+// Functions of their own: whatever is made in createBridge() would hold the bridge.
+const holding = bridge => () => bridge;
+const notHolding = reference => () => reference.deref();
+
 const createBridge = (transport, id, side, isReceiver) => {
     const bridge = { transport, id, side, stream: undefined, gate: newPromise(false), ended: false, failure: undefined };
     bridge.stream = side === "readable" ? makeReadableEnd(bridge) : makeWritableEnd(bridge);
     if (!tables.has(transport)) tables.set(transport, new SafeMap());
-    const reference = isReceiver && new WeakRef(bridge);
-    tables.get(transport).set(`${id}/${side}`, isReceiver ? () => reference.deref() : () => bridge);
-    if (isReceiver) collected.register(bridge, { transport, id, side }, bridge);
+    tables.get(transport).set(`${id}/${side}`, isReceiver ? notHolding(new WeakRef(bridge)) : holding(bridge));
+    if (isReceiver) {
+        collected.register(bridge, { transport, id, side }, bridge);
+        stateOf(bridge).onWatched = () => { if (!bridge.ended) watched.add(bridge); };
+    }
     return bridge;
 };
 

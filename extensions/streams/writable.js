@@ -5,7 +5,7 @@ import {
 } from "quillmere:internal/kit";
 import {
     checkInternal, checkSize, incompatible, internal, measure, method, Queue, readStrategy, replaceRejected,
-    streamReceiver, toHighWaterMark,
+    streamReceiver, toHighWaterMark, watchClosed,
 } from "quillmere:internal/streams/common";
 
 const released = () => new TypeError("Writer lock was released");
@@ -207,7 +207,7 @@ export class WritableStreamDefaultWriter {
     #writer;
     static { writerRecord = streamReceiver(self => #writer in self && self.#writer); }
     constructor(stream) { this.#writer = acquireWriter(writeState(stream)); }
-    get closed() { return call(() => writerRecord(this).closed); }
+    get closed() { return call(() => watchClosed(writerRecord(this))); }
     get ready() { return call(() => writerRecord(this).ready); }
     get desiredSize() {
         const { stream } = writerRecord(this);

@@ -27,6 +27,21 @@ const turns = () => new Promise(resolve => setTimeout(resolve, 20));
 // Nobody but the pending read holds the received stream.
 await check(async () => (await collect(transfer(ReadableStream.from(["a", [1, 2], "c"])))).join("|"), "a|1,2|c");
 
+// What nobody reads any more ends at its source. A stream stays while somebody waits for its end.
+{
+    let cancelled = 0, end;
+    const closed = transfer(new ReadableStream({ start(controller) { end = () => controller.close(); } })).getReader().closed
+        .then(() => "closed");
+    for (let i = 0; cancelled < 10 && i < 1000; i++) {
+        transfer(new ReadableStream({ cancel() { cancelled++; } }));
+        Array.from({ length: 10000 }, () => ({}));
+        await new Promise(resolve => setTimeout(resolve));
+    }
+    check(() => cancelled >= 10, true);
+    end();
+    await check(() => closed, "closed");
+}
+
 const failing = new ReadableStream({ start(controller) { controller.error(new TypeError("broken")); } });
 await check(() => transfer(failing).getReader().read(), "TypeError: broken");
 
