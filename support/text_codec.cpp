@@ -31,6 +31,20 @@ std::size_t unfinished_utf8(std::string_view bytes) {
     return 0;
 }
 
+/// A character that ICU reads, as the standard has it: ICU exchanges three control characters of Shift_JIS, and gives
+/// characters for single bytes in EUC that stand for none.
+char16_t to_standard(std::string_view encoding, char16_t character) {
+    if (encoding == "shift_jis") {
+        return character == 0x1C ? 0x1A : character == 0x7F ? 0x1C : character == 0x1A ? 0x7F : character;
+    }
+    const bool stands_for_none = (character >= 0x80 && character < 0xA0) || (character >= 0xE000 && character < 0xF900);
+    return encoding.starts_with("euc-") && stands_for_none ? utf::replacement : character;
+}
+/// The character of the byte 0x80 alone, which ICU refuses.
+char16_t lone_0x80(std::string_view encoding) {
+    return encoding.starts_with("gb") ? u'€' : encoding == "shift_jis" ? u'\u0080' : utf::replacement;
+}
+
 }
 
 const Encoding* find_encoding(std::string_view label) {
@@ -157,19 +171,23 @@ bool TextDecoder::convert(std::string_view bytes, bool last, std::string& text) 
         UErrorCode status = U_ZERO_ERROR;
         ucnv_toUnicode(converter, &target, std::end(units), &source, bytes.data() + bytes.size(), nullptr, last,
                        &status);
-        for (const char16_t* unit = units; unit != target; ++unit) utf::append_unit(text, *unit);
+        for (const char16_t* unit = units; unit != target; ++unit) {
+            const char16_t character = to_standard(encoding_->name, *unit);
+            if (character == utf::replacement && options_.fatal) return ucnv_resetToUnicode(converter), false;
+            utf::append_unit(text, character);
+        }
         if (status == U_BUFFER_OVERFLOW_ERROR) continue;
         if (U_SUCCESS(status)) return true;
-        if (options_.fatal) return ucnv_resetToUnicode(converter), false;
-        utf::append(text, utf::replacement);
-        // An ASCII byte behind a broken lead byte is a character of its own: quotes and brackets must not vanish.
-        char invalid[32];
-        std::int8_t count = sizeof invalid;
+        char bytes_of_fault[32];
+        std::int8_t count = sizeof bytes_of_fault;
         status = U_ZERO_ERROR;
-        ucnv_getInvalidChars(converter, invalid, &count, &status);
-        if (U_SUCCESS(status) && count > 1 && static_cast<std::uint8_t>(invalid[count - 1]) < 0x80) {
-            text += invalid[count - 1];
-        }
+        ucnv_getInvalidChars(converter, bytes_of_fault, &count, &status);
+        const std::string_view invalid(bytes_of_fault, U_SUCCESS(status) ? static_cast<std::size_t>(count) : 0);
+        const char16_t character = invalid == "\x80" ? lone_0x80(encoding_->name) : utf::replacement;
+        if (character == utf::replacement && options_.fatal) return ucnv_resetToUnicode(converter), false;
+        utf::append(text, character);
+        // An ASCII byte behind a broken lead byte is a character of its own: quotes and brackets must not vanish.
+        if (invalid.size() > 1 && static_cast<std::uint8_t>(invalid.back()) < 0x80) text += invalid.back();
     }
 }
 

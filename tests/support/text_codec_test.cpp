@@ -76,6 +76,10 @@ TEST(TextCodec, decodes_in_pieces_of_any_size) {
         {"gbk", "\xD6\xD0\x81\x30\x81\x30", "中\u0080"},
         {"shift_jis", "\"\x82\"x", "\"\uFFFD\"x", true},
         {"gb18030", "\x81", "\uFFFD", true},
+        {"shift_jis", "\x1A\x1C\x7F\x80", "\x1A\x1C\x7F\u0080"},
+        {"gbk", "5\x80", "5€"},
+        {"euc-kr", "\x80\xFF", "\uFFFD\uFFFD", true},
+        {"euc-jp", "\x85", "\uFFFD", true},
     };
     for (const auto& [label, bytes, text, malformed] : cases) {
         for (std::size_t step = 1; step <= bytes.size() + 1; ++step) {
