@@ -20,23 +20,20 @@ constexpr std::size_t large_piece = 32 << 20;
 void take_memory_in_pieces() {
     constexpr std::size_t needed_at_once = 640 << 10;  // by any script
     constexpr int reserved = 60 << 20;                 // less than what free() would give back
+    // The heap goes on so far in front of a border between huge pages. What it passes over stays untouched.
+    malloc_trim(0);
+    const auto end = reinterpret_cast<std::uintptr_t>(sbrk(0));
+    const std::uintptr_t border = (end + needed_at_once + huge_page - 1) & ~(huge_page - 1);
+    sbrk(static_cast<std::intptr_t>(border - needed_at_once - end));
     mallopt(M_TOP_PAD, reserved);
     // What is given back serves the next buffer or text.
     mallopt(M_TRIM_THRESHOLD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, large_piece);
-    void* const block = std::malloc(needed_at_once);
-    if (!block) return;
+    void* const block = std::malloc(needed_at_once - page);
     mallopt(M_TOP_PAD, 4 << 20);
-    const auto start = (reinterpret_cast<std::uintptr_t>(block) + page) & ~(page - 1);
-    madvise(reinterpret_cast<void*>(start), needed_at_once - page, MADV_POPULATE_WRITE);
-    // All that lies behind comes in huge pages. The memory up to the first of them stays untouched.
-    const std::uintptr_t behind = start + needed_at_once;
-    const std::uintptr_t border = (behind + huge_page - 1) & ~(huge_page - 1);
-    const auto end = reinterpret_cast<std::uintptr_t>(sbrk(0)) & ~(huge_page - 1);
-    if (border < end && end - border < 2 * reserved) {  // not so where another allocator stands in for the C library's
-        [[gnu::used]] static void* const gap = std::malloc(border - behind);
-        madvise(reinterpret_cast<void*>(border), end - border, MADV_HUGEPAGE);
-    }
+    const auto start = reinterpret_cast<std::uintptr_t>(block) & ~(page - 1);
+    madvise(reinterpret_cast<void*>(start), needed_at_once, MADV_POPULATE_WRITE);
+    madvise(reinterpret_cast<void*>(border), reserved, MADV_HUGEPAGE);
     std::free(block);
 }
 
