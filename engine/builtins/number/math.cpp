@@ -74,14 +74,10 @@ ThrowOr<> clz32(Agent& agent, Value, Arguments arguments, Gc gc) {
 
 /// 21.3.2.18 Math.hypot ( ...args )
 ThrowOr<> hypot(Agent& agent, Value, Arguments arguments, Gc gc) {
-    double sum = 0;
-    bool infinite = false;
-    for (std::uint32_t i = 0; i < arguments.size(); ++i) {
-        const double x = TRY(ToNumber(agent, arguments[i], gc));
-        infinite |= std::isinf(x);
-        sum += x * x;
-    }
-    return make_number(agent.heap, infinite ? HUGE_VAL : std::sqrt(sum));
+    double length = 0;
+    for (std::uint32_t i = 0; i < arguments.size(); ++i)
+        length = std::hypot(length, TRY(ToNumber(agent, arguments[i], gc)));
+    return make_number(agent.heap, length);
 }
 
 /// 21.3.2.19 Math.imul ( x, y )

@@ -30,6 +30,7 @@ check([
     [() => Math.round(0.49999999999999994), 0],
     [() => Math.atan2(-0, -0), -Math.PI],
     [() => Math.hypot(NaN, Infinity), Infinity],
+    [() => Math.hypot(1e300, -2), 1e300],
     [() => Math.sumPrecise([1e20, 0.1, -1e20]), 0.1],
     [() => Math.sumPrecise([1, "2"]), "TypeError: Iterator may only contain numbers"],
 ]);
