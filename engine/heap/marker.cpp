@@ -59,7 +59,7 @@ void Marking::finish() {
         for (const auto& marker : markers_) std::ranges::copy(marker->take_pairs(), std::back_inserter(pairs_));
         if (known == pairs_.size()) return;
         std::vector<Value> values;  // marked when all entries are known, since other threads may join in then
-        for (const auto [key, value] : std::span(pairs_).subspan(known)) {
+        for (const auto& [key, value] : std::span(pairs_).subspan(known)) {
             if (is_alive(heap_, *key)) {
                 values.push_back(*value);
             } else {

@@ -109,7 +109,7 @@ show("generator in generator", () => {
 });
 show("generator over an Array", () => { let sum = 0; for (const x of function* () { yield* [1, 2]; yield* new Set([3]); }()) sum += x; return sum; });
 show("generators without end", () => {
-  const deep = function* (n) { yield n; for (const x of deep(n + 1)) yield x; };
-  let last;
-  try { for (last of deep(0)); } catch (error) { return error.constructor.name + (last > 1000); }
+  let levels = 0;
+  const deep = function* () { ++levels; for (const x of deep()) yield x; };
+  try { for (const x of deep()); } catch (error) { return error.constructor.name + (levels > 1000); }
 });
