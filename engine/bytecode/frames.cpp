@@ -90,6 +90,19 @@ ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
     return frame ? run(agent, undefined, gc) : Threw{};
 }
 
+ThrowOr<void> call_repeatedly(Agent& agent, RepeatedCalls& calls, Gc gc) {
+    TRY(agent.check_stack());
+    for (Value answer; TRY(calls.next(answer));) {
+        if (calls.base->tag() == Tag::ECMAScriptFunction) {
+            if (!push_function(agent, calls.base, calls.count, Frame::FromNative, {})) return Threw{};
+            (void)TRY(run(agent, undefined, &calls, gc));
+            return {};
+        }
+        answer = TRY(call_on_stack(agent, calls.base, calls.count, gc));
+    }
+    return {};
+}
+
 std::optional<Difference> difference_of(Agent& agent, Value function) {
     if (function.tag() != Tag::ECMAScriptFunction || agent.trace) return {};
     const Code* code = ready_code(agent, code_of(agent.heap, function));
@@ -120,19 +133,21 @@ Frame* unwind(Agent& agent) {
     }
 }
 
-ThrowOr<> run(Agent& agent, Value result, Gc gc) {
+ThrowOr<> run(Agent& agent, Value result, RepeatedCalls* calls, Gc gc) {
     const bool outer = std::exchange(agent.heap.may_refuse, true);
-    for (bool threw = false;;) {
+    const Frame* const lowest = agent.frame;
+    for (bool threw = false; agent.frame >= lowest; threw = true) {
         try {
-            const ThrowOr<> answer =
-                agent.trace ? run_traced(agent, result, threw, gc) : run_plainly(agent, result, threw, gc);
+            const ThrowOr<> answer = agent.trace ? run_traced(agent, result, calls, threw, gc)
+                                                 : run_plainly(agent, result, calls, threw, gc);
             agent.heap.may_refuse = outer;
             return answer;
         } catch (const std::bad_alloc&) {  // from the heap or a library, wherever memory was asked for
             (void)agent.throw_out_of_memory();
-            threw = true;
         }
     }
+    agent.heap.may_refuse = outer;  // thrown by the builtin, between two of its calls
+    return Threw{};
 }
 
 ThrowOr<> run_program(Agent& agent, Index<FunctionCode> program, Slots environment, Value this_value, Gc gc) {

@@ -96,7 +96,7 @@ namespace quor {
 #ifndef RUN
 #define RUN run_plainly
 #endif
-ThrowOr<> RUN(Agent& agent, Value result, bool threw, Gc gc) {
+ThrowOr<> RUN(Agent& agent, Value result, RepeatedCalls* calls, bool threw, Gc gc) {
     static const void* const labels[] = {
 #define OP(name, ...) &&name,
 #include "engine/bytecode/opcodes.def"

@@ -1,9 +1,10 @@
 #pragma once
 
 // Running code. One loop runs a script function with all script functions that it calls; builtins that call script
-// start a loop of their own. interpreter.cpp has the loop, frames.cpp the rest.
+// start a loop of their own, those that do it again and again one for all calls. interpreter.cpp has the loop,
+// frames.cpp the rest.
 
-#include "engine/bytecode/value_stack.h"
+#include "engine/bytecode/repeated_calls.h"
 
 namespace quor {
 
@@ -13,11 +14,13 @@ Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32
 /// The same, and runs it.
 ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc);
 
-/// Runs the frame on top until it returns. `result`: the result register at the start.
-ThrowOr<> run(Agent& agent, Value result, Gc gc);
+/// Runs the frame on top until it returns; with `calls`, which it began, until they end. `result`: the result register at
+/// the start.
+ThrowOr<> run(Agent& agent, Value result, RepeatedCalls* calls, Gc gc);
+inline ThrowOr<> run(Agent& agent, Value result, Gc gc) { return run(agent, result, nullptr, gc); }
 /// Its loop, and the one for the trace (see trace.h). They begin with the throw that is on its way, if one is.
-ThrowOr<> run_plainly(Agent& agent, Value result, bool threw, Gc gc);
-ThrowOr<> run_traced(Agent& agent, Value result, bool threw, Gc gc);
+ThrowOr<> run_plainly(Agent& agent, Value result, RepeatedCalls* calls, bool threw, Gc gc);
+ThrowOr<> run_traced(Agent& agent, Value result, RepeatedCalls* calls, bool threw, Gc gc);
 
 /// Finds the handler of the throw that is on its way and sets its frame up. Null: the throw leaves the loop.
 Frame* unwind(Agent& agent);

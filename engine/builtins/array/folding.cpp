@@ -14,29 +14,35 @@ ThrowOr<> reduce_from(Agent& agent, Value this_value, Arguments arguments, Gc gc
     return fold<PresentElements, direction>(agent, *object, length, arguments, gc);
 }
 
-/// 23.1.3.13.1 FlattenIntoArray ( target, source, sourceLen, start, depth [ , mapperFunction, thisArg ] ). Arguments:
-/// mapper and thisArg, or none. Answers the next index of the target.
-ThrowOr<std::int64_t> FlattenIntoArray(Agent& agent, const Scoped<Object>& target, Object source_, std::int64_t length,
-                                       std::int64_t next, double depth, Arguments mapper, Gc gc) {
+ThrowOr<void> add_flattened(Agent& agent, const Scoped<Object>& target, std::int64_t& next, Value element, double depth,
+                            Gc gc);
+
+/// 23.1.3.13.1 FlattenIntoArray ( target, source, sourceLen, start, depth ). `next`: the target's next index.
+ThrowOr<void> FlattenIntoArray(Agent& agent, const Scoped<Object>& target, Object source_, std::int64_t length,
+                               std::int64_t& next, double depth, Gc gc) {
     TRY(agent.check_stack());
     const Scoped source(agent, source_);
     for (std::int64_t k = 0; k < length; ++k) {
-        Value element = TRY(find_element(agent, *source, k, gc));
+        const Value element = TRY(find_element(agent, *source, k, gc));
         if (element == absent) {
             k = skip_holes(agent, *source, k, length);
-            continue;
-        }
-        if (mapper.size()) element = TRY(Call(agent, mapper[0], mapper[1], {element, Value::integer(k), *source}, gc));
-        if (depth > 0 && TRY(IsArray(agent, element))) {
-            const Scoped inner(agent, Object(element));
-            const std::int64_t inner_length = TRY(length_of(agent, *inner, gc));
-            next = TRY(FlattenIntoArray(agent, target, *inner, inner_length, next, depth - 1, {}, gc));
         } else {
-            if (next >= Value::max_integer) return agent.throw_type_error("Target index overflowed");
-            TRY(create_element(agent, *target, next++, element, gc));
+            TRY(add_flattened(agent, target, next, element, depth, gc));
         }
     }
-    return next;
+    return {};
+}
+
+/// What it does with each element, and flatMap with each result.
+ThrowOr<void> add_flattened(Agent& agent, const Scoped<Object>& target, std::int64_t& next, Value element, double depth,
+                            Gc gc) {
+    if (depth > 0 && TRY(IsArray(agent, element))) {
+        const Scoped inner(agent, Object(element));
+        const std::int64_t length = TRY(length_of(agent, *inner, gc));
+        return FlattenIntoArray(agent, target, *inner, length, next, depth - 1, gc);
+    }
+    if (next >= Value::max_integer) return agent.throw_type_error("Target index overflowed");
+    return create_element(agent, *target, next++, element, gc);
 }
 
 }
@@ -59,7 +65,8 @@ ThrowOr<> flat(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const std::int64_t length = TRY(length_of(agent, *object, gc));
     const double depth = arguments[0].is_undefined() ? 1 : TRY(ToIntegerOrInfinity(agent, arguments[0], gc));
     const Scoped made(agent, TRY(ArraySpeciesCreate(agent, *object, 0, gc)));
-    TRY(FlattenIntoArray(agent, made, *object, length, 0, depth, {}, gc));
+    std::int64_t next = 0;
+    TRY(FlattenIntoArray(agent, made, *object, length, next, depth, gc));
     return *made;
 }
 
@@ -69,7 +76,12 @@ ThrowOr<> flat_map(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const std::int64_t length = TRY(length_of(agent, *object, gc));
     if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Mapper function is not callable");
     const Scoped made(agent, TRY(ArraySpeciesCreate(agent, *object, 0, gc)));
-    TRY(FlattenIntoArray(agent, made, *object, length, 0, 1, arguments, gc));
+    std::int64_t next = 0;
+    const auto step = [&](Value result, auto&&...) -> ThrowOr<bool> {
+        TRY(add_flattened(agent, made, next, result, 1, gc));
+        return true;
+    };
+    TRY(walk<PresentElements>(agent, object, length, arguments, step, gc));
     return *made;
 }
 

@@ -22,12 +22,21 @@ ThrowOr<Found> FindViaPredicate(Agent& agent, Object object_, std::int64_t lengt
     Scoped<Value> element(agent, undefined);
     const bool ascending = direction == Direction::Ascending;
     const std::int64_t end = ascending ? length : -1;
-    for (std::int64_t k = ascending ? 0 : length - 1; k != end; k += ascending ? 1 : -1) {
+    std::int64_t k = ascending ? -1 : length;
+    Found found;
+    const auto next = [&](Value answer, Value* call) -> ThrowOr<bool> {
+        if (answer && ToBoolean(agent, answer)) {
+            found = {k, *element};
+            return false;
+        }
+        k += ascending ? 1 : -1;
+        if (k == end) return false;
         element = TRY(read_element(agent, *object, k, gc));
-        const Value result = TRY(Call(agent, arguments[0], arguments[1], {*element, Value::integer(k), *object}, gc));
-        if (ToBoolean(agent, result)) return Found{k, *element};
-    }
-    return Found();
+        set_call(call, arguments[0], arguments[1], *element, Value::integer(k), *object);
+        return true;
+    };
+    TRY(call_repeatedly<3>(agent, next, gc));
+    return found;
 }
 
 namespace {

@@ -4,6 +4,7 @@
 // read: `find` answers it or `absent`, `skip` the last index of a run of holes.
 
 #include "engine/builtins/array/array.h"
+#include "engine/bytecode/repeated_calls.h"
 
 namespace quor {
 
@@ -22,17 +23,21 @@ template <class Elements>
 ThrowOr<void> walk(Agent& agent, const Scoped<Object>& object, std::int64_t length, Arguments arguments, auto&& step,
                    Gc gc) {
     Scoped<Value> element(agent, undefined);
-    for (std::int64_t k = 0; k < length; ++k) {
-        const Value found = TRY(Elements::find(agent, *object, k, gc));
-        if (found == absent) {
+    std::int64_t k = -1;
+    const auto next = [&](Value answer, Value* call) -> ThrowOr<bool> {
+        if (answer && !TRY(step(answer, k, element))) return false;
+        while (++k < length) {
+            const Value found = TRY(Elements::find(agent, *object, k, gc));
+            if (found != absent) {
+                element = found;
+                set_call(call, arguments[0], arguments[1], found, Value::integer(k), *object);
+                return true;
+            }
             k = Elements::skip(agent, *object, k, length);
-            continue;
         }
-        element = found;
-        const Value result = TRY(Call(agent, arguments[0], arguments[1], {found, Value::integer(k), *object}, gc));
-        if (!TRY(step(result, k, element))) return {};
-    }
-    return {};
+        return false;
+    };
+    return call_repeatedly<3>(agent, next, gc);
 }
 
 template <class Elements>
@@ -64,18 +69,24 @@ ThrowOr<> fold(Agent& agent, Object object_, std::int64_t length, Arguments argu
     const Scoped object(agent, object_);
     Scoped accumulator(agent, arguments.size() > 1 ? arguments[1] : absent);
     constexpr bool ascending = direction == Direction::Ascending;
-    for (std::int64_t step = 0; step < length; ++step) {
-        const std::int64_t k = ascending ? step : length - 1 - step;
-        const Value element = TRY(Elements::find(agent, *object, k, gc));
-        if (element == absent) {
-            if (ascending) step = Elements::skip(agent, *object, k, length);
-        } else if (*accumulator == absent) {
-            accumulator = element;
-        } else {
-            accumulator =
-                TRY(Call(agent, arguments[0], undefined, {*accumulator, element, Value::integer(k), *object}, gc));
+    std::int64_t step = -1;
+    const auto next = [&](Value answer, Value* call) -> ThrowOr<bool> {
+        if (answer) accumulator = answer;
+        while (++step < length) {
+            const std::int64_t k = ascending ? step : length - 1 - step;
+            const Value element = TRY(Elements::find(agent, *object, k, gc));
+            if (element == absent) {
+                if (ascending) step = Elements::skip(agent, *object, k, length);
+            } else if (*accumulator == absent) {
+                accumulator = element;
+            } else {
+                set_call(call, arguments[0], undefined, *accumulator, element, Value::integer(k), *object);
+                return true;
+            }
         }
-    }
+        return false;
+    };
+    TRY(call_repeatedly<4>(agent, next, gc));
     if (*accumulator == absent) return agent.throw_type_error("Array length is 0 and no initial value provided");
     return *accumulator;
 }

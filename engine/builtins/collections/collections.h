@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/bytecode/repeated_calls.h"
 #include "engine/execution/iteration.h"
 #include "engine/objects/collection.h"
 #include "engine/objects/function.h"
@@ -42,15 +43,18 @@ ThrowOr<> call_for_each(Agent& agent, Tag iterator_tag, Object collection, Argum
     const Scoped object(agent, collection);
     const Scoped iterator(
         agent, create_collection_iterator(agent, iterator_tag, *object, CollectionIteratorHeapData::Entries));
-    for (;;) {
+    const auto next = [&](Value, Value* call) -> ThrowOr<bool> {
         const auto& table = agent.heap[Index<Record>(*object)].table;
-        std::uint64_t& next = agent.heap.edit(Index<CollectionIteratorHeapData>(*iterator)).next;
-        const std::uint32_t place = table.next_live(static_cast<std::uint32_t>(next));
-        if (place == table.entries.size()) return undefined;
-        next = place + 1;
+        std::uint64_t& next_place = agent.heap.edit(Index<CollectionIteratorHeapData>(*iterator)).next;
+        const std::uint32_t place = table.next_live(static_cast<std::uint32_t>(next_place));
+        if (place == table.entries.size()) return false;
+        next_place = place + 1;
         const auto& entry = table.entries[place];
-        TRY(Call(agent, arguments[0], arguments[1], {value_of(entry), entry.key, *object}, gc));
-    }
+        set_call(call, arguments[0], arguments[1], value_of(entry), entry.key, *object);
+        return true;
+    };
+    TRY(call_repeatedly<3>(agent, next, gc));
+    return undefined;
 }
 
 }

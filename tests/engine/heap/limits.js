@@ -19,6 +19,7 @@ const requests = {
     "linked list": () => { for (let a; ;) a = { a }; },
     closures: () => { for (let f; ;) { const g = f; f = () => g; } },
     fill: () => new Array(2 ** 32 - 1).fill(0),
+    flatMap: () => long.flatMap(() => long),
     from: () => Array.from({ length: 2 ** 32 - 1 }),
     "concat in circles": () => { for (let a = [1]; ;) a = a.concat(a); },
     "array of spreads": () => { for (let a = [1]; ;) a = [...a, ...a]; },
