@@ -270,6 +270,25 @@ TEST(Parser, TellsWhatFunctionsUse) {
     EXPECT_TRUE(source->functions.back()->uses_new_target);
 }
 
+TEST(Parser, ReadsWordsOfEveryLengthAnywhere) {
+    // The lexer takes many characters at once where the text has so many.
+    for (std::size_t length = 1; length <= 36; ++length) {
+        for (const std::size_t behind : {0, 1, 14, 15, 16, 17, 40}) {
+            const std::string word = ("$aZ_09zA" + std::string(28, 'b')).substr(0, length);
+            const auto source = parse("/*" + std::string(behind, '*') + "*/\n" + std::string(behind, ' ') + word +
+                                          "//" + std::string(behind, ' '),
+                                      {});
+            ASSERT_TRUE(source->diagnostics.empty()) << word;
+            const Expression* found = source->program->body[0]->as<ExpressionStatement>().expression;
+            EXPECT_EQ(source->names.text(found->as<Identifier>().name), word);
+        }
+    }
+    std::string many;
+    for (int i = 0; i < 3000; ++i) many += "let a" + std::to_string(i) + ", b" + std::to_string(i) + ";";
+    EXPECT_EQ(first_error(many), "");  // names that were taken for others would clash
+    EXPECT_NE(first_error(many + "let a1234"), "");
+}
+
 TEST(Parser, ReadsTexts) {
     const auto value = [](std::string_view text) {
         const auto source = parse(std::string(text), {});
