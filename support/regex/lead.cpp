@@ -127,6 +127,7 @@ Table Generator::table_of(const CodePoints& points) const {
         if (first >= 0x80) break;
         std::fill(table.begin() + first, table.begin() + std::min<char32_t>(last, 0x7F) + 1, member);
     }
+    if (!code_->points && !points.contains_any(0x80, 0x10FFFF)) return table;
     // Between the halves of a pair stands a continuation byte: there the second half is the character.
     const bool bytewise = code_->points || points.contains_all(0xDC00, 0xDFFF);
     const auto describe = [&](unsigned byte, char32_t first, char32_t last) {
