@@ -3,6 +3,7 @@
 #include <dlfcn.h>
 
 #include <atomic>
+#include <chrono>
 #include <future>
 #include <new>
 #include <thread>
@@ -47,6 +48,13 @@ public:
         if (closure_) ffi_closure_free(closure_);
     }
     const void* address() const { return code_; }
+    /// The runtime ends, and native threads may go on: whatever they call here answers 0 from now on.
+    void outlive_runtime() {
+        host_ = nullptr;
+        function_ = {};
+        channel_.store({});
+        itself_ = shared_from_this();
+    }
 
     Signature signature;
 
@@ -55,9 +63,11 @@ private:
     /// What the function throws is reported; then the native code gets 0.
     NativeValue run(void** arguments, Gc gc);
 
-    HostData* host_ = nullptr;
+    HostData* host_ = nullptr;  // it and the function are the engine's thread's alone
     quor::Global<Value> function_;
-    std::thread::id thread_ = std::this_thread::get_id();
+    const std::thread::id thread_ = std::this_thread::get_id();
+    std::atomic<std::shared_ptr<IoChannel>> channel_;  // null from the runtime's end on
+    std::shared_ptr<Callback> itself_;                 // from the runtime's end on, for good
     ffi_closure* closure_ = nullptr;
     void* code_ = nullptr;
 };
@@ -67,6 +77,13 @@ struct FfiState {
     std::unordered_map<std::uint32_t, std::shared_ptr<Callback>> callbacks;
     std::optional<Gc> gc;                       // during the call of a native function: its callbacks run within it
     std::vector<std::shared_ptr<void>> closed;  // meanwhile: native code may still come back to it
+
+    /// Who can still call back may be a thread of one of the libraries: then they stay loaded.
+    ~FfiState() {
+        if (callbacks.empty()) return;
+        for (const auto& [id, callback] : callbacks) callback->outlive_runtime();
+        for (const auto& [id, library] : libraries) (void)library->handle.release();
+    }
 
     template <class Resource>
     void close(std::unordered_map<std::uint32_t, std::shared_ptr<Resource>>& table, std::uint32_t id) {
@@ -236,6 +253,7 @@ ThrowOr<> pointer_function(Agent& agent, Value, Arguments arguments, Gc gc) {
 
 bool Callback::connect(Agent& agent, Value function) {
     host_ = &host_data(agent);
+    channel_ = host_->loop.channel;
     function_ = quor::Global(agent, function);
     closure_ = static_cast<ffi_closure*>(ffi_closure_alloc(sizeof(ffi_closure), &code_));
     return closure_ && ffi_prep_closure_loc(closure_, signature.interface(), enter, this, code_) == FFI_OK;
@@ -258,27 +276,30 @@ NativeValue Callback::run(void** arguments, Gc gc) {
 void Callback::enter(ffi_cif*, void* result, void** arguments, void* data) {
     Callback& callback = *static_cast<Callback*>(data);
     auto& answer = *static_cast<NativeValue*>(result);
-    HostData& host = *callback.host_;
+    answer = {};
     const auto run_from_outside = [&answer, arguments](Callback& callback) {
-        Agent& agent = *callback.host_->agent;
-        agent.run_in_realm(callback.host_->realm, [&](Gc gc) { answer = callback.run(arguments, gc); });
+        HostData& host = *callback.host_;
+        host.agent->run_in_realm(host.realm, [&](Gc gc) { answer = callback.run(arguments, gc); });
     };
     if (std::this_thread::get_id() == callback.thread_) {
-        const std::optional<Gc>& gc = host.states.get<FfiState>().gc;
+        if (!callback.host_) return;
+        const std::optional<Gc>& gc = callback.host_->states.get<FfiState>().gc;
         if (gc) return (void)(answer = callback.run(arguments, *gc));
         return run_from_outside(callback);
     }
-    // Another thread waits for the engine's. When the runtime has ended, the work goes with its promise.
-    answer = {};
+    // Another thread waits for the engine's. When the runtime ends, the work goes with its promise.
+    const std::shared_ptr<IoChannel> channel = callback.channel_;
+    if (!channel) return;
     std::promise<void> done;
     const std::future<void> end = done.get_future();
-    host.post_from_any_thread(
-        [run_from_outside, callback = callback.shared_from_this(), done = std::move(done)](Agent&) mutable {
-            run_from_outside(*callback);
-            callback.reset();  // here, not on the thread that goes on
-            done.set_value();
-        });
-    end.wait();
+    channel->post([run_from_outside, callback = callback.shared_from_this(), done = std::move(done)]() mutable {
+        callback->host_->loop.announce_task();
+        run_from_outside(*callback);
+        callback.reset();  // here, not on the thread that goes on
+        done.set_value();
+    });
+    // What is posted while the channel closes may stay there.
+    while (end.wait_for(std::chrono::seconds(1)) == std::future_status::timeout && !channel->closed()) {}
 }
 
 namespace {
