@@ -1,11 +1,13 @@
 #include "io/files.h"
 
+#include <dirent.h>
 #include <fcntl.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
+#include <memory>
 
 #include "io/descriptor.h"
 #include "io/terminal.h"
@@ -113,16 +115,90 @@ Io<> make_folders(const std::string& path, mode_t mode) {
     return {};
 }
 
+namespace {
+
+/// Not a link to one.
+Descriptor open_folder(int parent, const char* name) {
+    return Descriptor(openat(parent, name, O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+}
+
+/// Deletes everything in a folder but other folders. Their names are the answer.
+Io<std::vector<std::string>> remove_files(const Descriptor& folder) {
+    Descriptor again = open_folder(folder.number(), ".");
+    const std::unique_ptr<DIR, int (*)(DIR*)> list(again ? fdopendir(again.number()) : nullptr, closedir);
+    if (!list) return std::unexpected(system_error());
+    again.release();
+    std::vector<std::string> folders;
+    while (true) {
+        errno = 0;
+        const dirent* const entry = readdir(list.get());
+        if (!entry && errno) return std::unexpected(system_error());
+        if (!entry) return folders;
+        const std::string_view name = entry->d_name;
+        if (name == "." || name == "..") continue;
+        if (entry->d_type != DT_DIR) {
+            if (unlinkat(folder.number(), entry->d_name, 0) == 0 || errno == ENOENT) continue;
+            if (errno != EISDIR) return std::unexpected(system_error());
+        }
+        folders.emplace_back(name);
+    }
+}
+
+/// Deletes all that a folder holds. However deep that is, few descriptors are open: the way back leads through "..".
+Io<> empty_folder(const char* path) {
+    const auto fail = [](int number = errno) { return std::unexpected(system_error(number)); };
+    struct Level {
+        struct stat status;
+        std::vector<std::string> folders;  // still to be removed
+    };
+    std::vector<Level> levels;
+    Descriptor folder;  // the last of them
+    const auto enter = [&](Descriptor next) -> Io<> {
+        Level level;
+        if (!next || fstat(next.number(), &level.status) != 0) return fail();
+        auto folders = remove_files(next);
+        if (!folders) return std::unexpected(folders.error());
+        level.folders = *std::move(folders);
+        levels.push_back(std::move(level));
+        folder = std::move(next);
+        return {};
+    };
+    const auto remove_last = [&] {
+        std::vector<std::string>& folders = levels.back().folders;
+        const bool removed = unlinkat(folder.number(), folders.back().c_str(), AT_REMOVEDIR) == 0 || errno == ENOENT;
+        folders.pop_back();
+        return removed;
+    };
+
+    if (Io<> entered = enter(open_folder(AT_FDCWD, path)); !entered) return entered;
+    while (true) {
+        if (!levels.back().folders.empty()) {
+            Io<> entered = enter(open_folder(folder.number(), levels.back().folders.back().c_str()));
+            if (!entered && !remove_last()) return entered;
+            continue;
+        }
+        levels.pop_back();
+        if (levels.empty()) return {};
+        folder = open_folder(folder.number(), "..");
+        struct stat status;
+        const struct stat& known = levels.back().status;
+        if (!folder || fstat(folder.number(), &status) != 0) return fail();
+        if (status.st_dev != known.st_dev || status.st_ino != known.st_ino)
+            return fail(EBUSY);  // somebody has moved it
+        if (!remove_last()) return fail();
+    }
+}
+
+}
+
 Io<> remove_path(const char* path, bool with_contents) {
     struct stat status;
     if (lstat(path, &status) != 0) return std::unexpected(system_error());
-    std::error_code error;
     if (with_contents && S_ISDIR(status.st_mode)) {
-        std::filesystem::remove_all(path, error);
-    } else if ((S_ISDIR(status.st_mode) ? rmdir(path) : unlink(path)) != 0) {
-        return std::unexpected(system_error());
+        if (Io<> emptied = empty_folder(path); !emptied) return emptied;
     }
-    return error ? Io<>(std::unexpected(system_error(error.value()))) : Io<>();
+    if ((S_ISDIR(status.st_mode) ? rmdir(path) : unlink(path)) != 0) return std::unexpected(system_error());
+    return {};
 }
 
 namespace {
