@@ -4,8 +4,6 @@
 #include <deque>
 #include <mutex>
 
-#include "io/thread_pool.h"
-
 namespace quillmere {
 
 struct Sequence::Queue {
@@ -34,7 +32,7 @@ void Sequence::run(std::move_only_function<void()> work) {
     const std::shared_ptr<Queue> queue = queue_;  // the work may destroy this sequence
     const std::lock_guard lock(queue->mutex);
     queue->waiting.push_back(std::move(work));
-    if (!std::exchange(queue->runs, true)) ThreadPool::shared().run([queue] { queue->serve(); });
+    if (!std::exchange(queue->runs, true)) threads_.run([queue] { queue->serve(); });
 }
 
 void Sequence::wait() {

@@ -10,6 +10,10 @@ ThreadPool& ThreadPool::shared() {
     static ThreadPool& pool = *new ThreadPool;
     return pool;
 }
+ThreadPool& ThreadPool::for_waiting() {
+    static ThreadPool& pool = *new ThreadPool;
+    return pool;
+}
 
 bool ThreadPool::start(void (ThreadPool::*task)()) {
     try {

@@ -14,8 +14,10 @@ namespace quillmere {
 /// When there are `most_threads`, or the system gives no more, further work waits for one of them.
 class ThreadPool {
 public:
-    /// The process's one pool. It is never torn down.
+    /// The process's pool. It is never torn down.
     static ThreadPool& shared();
+    /// Another one, for work that waits for other programs, as at a FIFO or a terminal: all else goes on meanwhile.
+    static ThreadPool& for_waiting();
     static constexpr std::size_t most_threads = 256;
     void run(std::move_only_function<void()> work);
 

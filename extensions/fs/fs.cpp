@@ -32,13 +32,25 @@ ThrowOr<> fs_op_sync(Agent& agent, Value, Arguments arguments, Gc gc) {
     return to_value(agent, *std::move(outcome));
 }
 
+/// Finds out on a thread of the pool whether a call may wait; then it goes on elsewhere.
+struct ThreadsOfCall {
+    std::shared_ptr<const FsCall> call;
+
+    void run(std::move_only_function<void()> work) {
+        ThreadPool::shared().run([call = std::move(call), work = std::move(work)]() mutable {
+            call->may_wait() ? ThreadPool::for_waiting().run(std::move(work)) : work();
+        });
+    }
+};
+
 /// fs_op(name, ...arguments): the same as a promise; what rejects it is the text alone.
 ThrowOr<> fs_op(Agent& agent, Value, Arguments arguments, Gc gc) {
-    FsCall call = TRY(read_call(agent, arguments, gc));
-    call.keep_data();
-    Sequence* const before = call.sequence();
-    auto work = [call = std::move(call)]() mutable { return call.run(); };
-    return before ? run_blocking(agent, std::move(work), *before) : run_blocking(agent, std::move(work));
+    const auto call = std::make_shared<FsCall>(TRY(read_call(agent, arguments, gc)));
+    call->keep_data();
+    const auto work = [call] { return call->run(); };
+    if (Sequence* const before = call->sequence()) return run_blocking(agent, work, *before);
+    ThreadsOfCall threads{call};
+    return run_blocking(agent, work, threads);
 }
 
 constexpr Op ops[] = {{"fs_op", fs_op, 5}, {"fs_op_sync", fs_op_sync, 5}};

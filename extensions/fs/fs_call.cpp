@@ -1,5 +1,7 @@
 #include "extensions/fs/fs_call.h"
 
+#include <sys/stat.h>
+
 #include <algorithm>
 #include <charconv>
 #include <cmath>
@@ -41,6 +43,14 @@ FsOutcome FsCall::run() {
 Sequence* FsCall::sequence() const {
     if (!file_ || operation_->name == "close") return nullptr;  // what has begun keeps the file open
     return operation_->name == "read" && !file_->has_position ? &file_->reading : &file_->order;
+}
+
+bool FsCall::may_wait() const {
+    struct stat status;
+    for (std::size_t at = 0; operation_ && at < operation_->paths; ++at) {
+        if (stat(path(at), &status) == 0 && (S_ISFIFO(status.st_mode) || S_ISCHR(status.st_mode))) return true;
+    }
+    return false;
 }
 
 void FsCall::keep_data() {

@@ -16,7 +16,8 @@ struct OpenFile {
     bool has_position;
     /// What the script doesn't await happens in the order of its calls. Where there is no position to share, as in
     /// pipes and terminals, reading may wait for ever and doesn't hold up the rest.
-    Sequence order, reading;
+    ThreadPool& threads = has_position ? ThreadPool::shared() : ThreadPool::for_waiting();
+    Sequence order{threads}, reading{threads};
 };
 using Files = SyncResourceTable<std::shared_ptr<OpenFile>>;
 
@@ -47,6 +48,8 @@ public:
     FsOutcome run();
     /// The work that this call has to wait for; null: none.
     Sequence* sequence() const;
+    /// Whether one of its paths leads to a FIFO, a terminal or the like. To open that may take for ever.
+    bool may_wait() const;
     /// Copies the data, which the script may change meanwhile.
     void keep_data();
 

@@ -1,9 +1,9 @@
-// Reading from a pipe may wait for ever. It holds up neither writing nor closing.
+// Reading from a pipe may wait for ever. It holds up neither writing nor closing, nor other files.
 
 import { assertEqual } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 import { Command } from "quillmere:command";
-import { openSync, writeFileSync } from "quillmere:fs";
+import { openSync, readFile, readTextFile, writeFileSync, writeTextFileSync } from "quillmere:fs";
 
 await withFolder(async folder => {
     const path = `${folder}/pipe`, place = new Uint8Array(10);
@@ -19,4 +19,14 @@ await withFolder(async folder => {
     pipe.close();
     writeFileSync(path, new Uint8Array(5));
     assertEqual(await last, 5);
+
+    let waiting = 300;  // more than there are threads
+    for (let i = waiting; i-- > 0;) readFile(path).then(() => waiting--);
+    writeTextFileSync(`${folder}/file`, "content");
+    assertEqual(await readTextFile(`${folder}/file`), "content");
+    assertEqual(waiting, 300);
+    while (waiting > 0) {
+        openSync(path, "r+").close();
+        await new Promise(resolve => setTimeout(resolve, 1));
+    }
 });
