@@ -5,7 +5,7 @@ import { ReadableStream } from "quillmere:internal/streams/readable";
 import { WritableStream } from "quillmere:internal/streams/writable";
 import { disposable, errors, ioError } from "quillmere-internal:io";
 
-const { connectSocket } = import.meta.native;
+const { connectSocket, encryptSocket } = import.meta.native;
 const ops = __quillmere__;
 
 const run = async (operation, ...given) => {
@@ -166,17 +166,19 @@ export const connectConnection = async options => {
 };
 export const connectTls = async options => connect(encrypted(options), true);
 
-/// A connection that can be given up while it is being made: by abandonSocket().
-export const connectBegun = async (id, options, tls) =>
-    new Conn(own, parseJSON(await run(connectSocket, id, toJSON(tls ? encrypted(options) : plain(options)))), tls);
-
-/// Encrypts a connection. The old object is at its end.
-export const startTls = async (conn, options = {}) => {
+const encrypt = async (conn, options, operation, ...begun) => {
     const rid = ridOf(conn);
     detach(conn);
-    const info = await run(ops.socket_start_tls, rid, options.hostname ?? "127.0.0.1", toJSON(tlsOptions(options)));
+    const info = await run(operation, ...begun, rid, options.hostname ?? "127.0.0.1", toJSON(tlsOptions(options)));
     return new Conn(own, parseJSON(info), true);
 };
+/// Encrypts a connection. The old object is at its end.
+export const startTls = async (conn, options = {}) => encrypt(conn, options, ops.socket_start_tls);
+
+// The same for connections that can be given up meanwhile: by abandonSocket().
+export const connectBegun = async (id, options, tls) =>
+    new Conn(own, parseJSON(await run(connectSocket, id, toJSON(tls ? encrypted(options) : plain(options)))), tls);
+export const encryptBegun = async (id, conn, options) => encrypt(conn, options, encryptSocket, id);
 
 export const listen = options => {
     const { hostname = "0.0.0.0", port, transport, path, reusePort } = options;

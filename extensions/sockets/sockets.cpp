@@ -17,7 +17,7 @@ constexpr std::uint64_t usual_read = 65536, most_read = 1 << 20;
 
 struct Sockets {
     ResourceTable<std::shared_ptr<Stream>> streams;
-    ResourceTable<std::shared_ptr<Stream>> begun;  // that connectSocket() connects, until it has
+    ResourceTable<std::shared_ptr<Stream>> begun;  // that are being connected or encrypted for a Socket
     ResourceTable<std::shared_ptr<Listener>> listeners;
 };
 
@@ -256,6 +256,17 @@ Async<Outcome<std::string>> socket_start_tls(Sockets& sockets, SocketId id, Text
                      record_from_json<SocketTls>(options).value_or(SocketTls()));
 }
 
+/// The same for a socket that may be closed meanwhile.
+Async<Outcome<std::string>> encrypt_begun(Sockets& sockets, std::uint32_t begun, Async<Outcome<std::string>> work) {
+    Outcome<std::string> encrypted = co_await std::move(work);
+    sockets.begun.remove(begun);
+    co_return encrypted;
+}
+Async<Outcome<std::string>> encrypt_socket(Sockets& sockets, U32 begun, SocketId id, Text host, Text options) {
+    if (const auto stream = sockets.streams.get(id)) sockets.begun.put(begun, *stream);
+    return encrypt_begun(sockets, begun, socket_start_tls(sockets, id, std::move(host), std::move(options)));
+}
+
 bool socket_set_nodelay(Sockets& sockets, SocketId id, Flag on) {
     const auto stream = sockets.streams.get(id);
     return stream && !(*stream)->is_encrypted() && !(*stream)->is_writing() && (*stream)->set_nodelay(on);
@@ -276,6 +287,7 @@ constexpr Op ops[] = {
 constexpr Op native_ops[] = {
     {"beginSocket", op<begin_socket>, 0},
     {"connectSocket", op<connect_socket>, 2},
+    {"encryptSocket", op<encrypt_socket>, 4},
     {"abandonSocket", op<abandon_socket>, 1},
 };
 constexpr std::string_view needs[] = {"quillmere:streams"};

@@ -4,7 +4,7 @@
 import { define, isObject, newPromise, reject, resolve, upon } from "quillmere:internal/kit";
 import { ReadableStream } from "quillmere:internal/streams/readable";
 import { WritableStream } from "quillmere:internal/streams/writable";
-import { connectBegun, readNext, startTls } from "quillmere:internal/sockets/conn";
+import { connectBegun, encryptBegun, readNext } from "quillmere:internal/sockets/conn";
 
 export { Conn, connectConnection, connectTls, listen, Listener, startTls } from "quillmere-internal:connection";
 export { errors } from "quillmere-internal:io";
@@ -144,7 +144,7 @@ export class Socket {
         quietly(() => this.#writeController.error(reason ?? new SocketError("socket is closed")));
     }
     #closeConnection() {
-        if (this.#begun !== undefined) abandonSocket(this.#begun);
+        abandonSocket(this.#begun);
         upon(this.#conn, conn => conn.close());
     }
     #finish() {
@@ -187,8 +187,13 @@ export class Socket {
         this.#endStreams();
         resolve(this.#closed);
         const { hostname } = this.#target, options = { ...this.#options, secureTransport: "on" };
-        const conn = upon(this.#conn, each => startTls(each, { hostname, ...tlsOptions(options) }), error => { throw error; });
-        return new Socket(own, this.#target, options, conn);
+        const conn = upon(this.#conn, each => {
+            if (!socket.#settled) return encryptBegun(this.#begun, each, { hostname, ...tlsOptions(options) });
+            each.close();
+            throw new SocketError("socket is closed");
+        }, error => { throw error; });
+        const socket = new Socket(own, this.#target, options, conn, this.#begun);
+        return socket;
     }
 }
 

@@ -94,11 +94,20 @@ assertEqual(await left, undefined);
 (await nextConn()).close();
 
 // One that is closed while its peer says nothing lets go of the connection.
-const unheard = connect({ hostname, port }, { secureTransport: "on" }), silent = await nextConn();
-await silent.read(buffer);  // the handshake has begun
-await unheard.close();
-while (await silent.read(buffer)) continue;
-silent.close();
+for (const secureTransport of ["on", "starttls"]) {
+    let unheard = connect({ hostname, port }, { secureTransport });
+    const silent = await nextConn();
+    if (secureTransport === "starttls") unheard = unheard.startTls();
+    await silent.read(buffer);  // the handshake has begun
+    await unheard.close();
+    while (await silent.read(buffer)) continue;
+    silent.close();
+}
+const connected = connect({ hostname, port }, { secureTransport: "starttls" }), other = await nextConn();
+await connected.opened;
+connected.startTls().close();
+while (await other.read(buffer)) continue;
+other.close();
 
 // --- What is refused
 listener.close();
