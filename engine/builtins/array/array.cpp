@@ -21,10 +21,27 @@ std::int64_t skip_holes(Agent& agent, Object object, std::int64_t index, std::in
     return index >= array.stored && !array.dictionary && inherits_no_elements(agent, object) ? length : index;
 }
 
-ThrowOr<void> move_element(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to, Gc gc) {
-    const Value element = TRY(find_element(agent, *object, from, gc));
-    if (element == absent) return DeletePropertyOrThrow(agent, *object, index_key(to), gc);
-    return Set(agent, *object, index_key(to), element, OnRefusal::Throw, gc);
+std::int64_t end_of_elements(Agent& agent, Object object, std::int64_t length) {
+    if (object.tag() != Tag::Array) return length;
+    const std::int64_t stored = agent.heap[Index<ArrayHeapData>(object)].stored;
+    return stored < length && skip_holes(agent, object, stored, length) == length ? stored : length;
+}
+
+ThrowOr<void> move_elements(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to,
+                            std::int64_t count, Direction direction, Gc gc) {
+    // Where both places are among the holes at the end, nothing changes.
+    const std::int64_t lower = std::min(from, to);
+    count = end_of_elements(agent, *object, lower + count) - lower;
+    for (std::int64_t i = 0; i < count; ++i) {
+        const std::int64_t k = direction == Direction::Ascending ? i : count - 1 - i;
+        const Value element = TRY(find_element(agent, *object, from + k, gc));
+        if (element == absent) {
+            TRY(DeletePropertyOrThrow(agent, *object, index_key(to + k), gc));
+        } else {
+            TRY(Set(agent, *object, index_key(to + k), element, OnRefusal::Throw, gc));
+        }
+    }
+    return {};
 }
 
 ThrowOr<void> set_length(Agent& agent, Object object, std::int64_t length, Gc gc) {

@@ -32,14 +32,18 @@ inline ThrowOr<> read_element(Agent& agent, Object object, std::int64_t index, G
 }
 /// The first index from `index` on that may hold an element: passes over the holes at an Array's end.
 std::int64_t skip_holes(Agent& agent, Object object, std::int64_t index, std::int64_t length);
+/// Where these holes begin; the length when there are none, or when something may show through them.
+std::int64_t end_of_elements(Agent& agent, Object object, std::int64_t length);
 
 /// CreateDataPropertyOrThrow
 inline ThrowOr<void> create_element(Agent& agent, Object object, std::int64_t index, Value value, Gc gc) {
     if (define_fast(agent, object, std::uint64_t(index), {&value, 1})) return {};
     return CreateDataPropertyOrThrow(agent, object, index_key(index), value, gc);
 }
-/// What an element is, its absence included, it becomes at another index too.
-ThrowOr<void> move_element(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to, Gc gc);
+/// What `count` elements are, their absence included, they become at other indexes too.
+enum class Direction : std::uint8_t { Ascending, Descending };
+ThrowOr<void> move_elements(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to,
+                            std::int64_t count, Direction direction, Gc gc);
 /// Set ( O, "length", length, true )
 ThrowOr<void> set_length(Agent& agent, Object object, std::int64_t length, Gc gc);
 
@@ -72,7 +76,6 @@ struct Found {
     std::int64_t index = -1;
     Value value = undefined;
 };
-enum class Direction : std::uint8_t { Ascending, Descending };
 ThrowOr<Found> FindViaPredicate(Agent& agent, Object object, std::int64_t length, Direction direction,
                                 Arguments arguments, Gc gc);
 

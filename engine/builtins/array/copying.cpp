@@ -37,6 +37,7 @@ ThrowOr<void> copy_elements(Agent& agent, const Scoped<Object>& source, std::int
 /// An Array of the elements that `read(k)` answers for each index below `length`.
 ThrowOr<> make_array(Agent& agent, std::int64_t length, auto&& read, Gc gc) {
     const Scoped made(agent, TRY(ArrayCreate(agent, static_cast<double>(length))));
+    agent.heap.demand(static_cast<std::uint64_t>(length) * sizeof(Value));
     for (std::int64_t k = 0; k < length; ++k) {
         const Value element = TRY(read(k));
         TRY(create_element(agent, *made, k, element, gc));

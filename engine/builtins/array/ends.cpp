@@ -64,7 +64,7 @@ ThrowOr<> shift(Agent& agent, Value this_value, Arguments, Gc gc) {
         return undefined;
     }
     const Scoped first(agent, TRY(read_element(agent, *object, 0, gc)));
-    for (std::int64_t k = 1; k < length; ++k) TRY(move_element(agent, object, k, k - 1, gc));
+    TRY(move_elements(agent, object, 1, 0, length - 1, Direction::Ascending, gc));
     TRY(DeletePropertyOrThrow(agent, *object, index_key(length - 1), gc));
     TRY(set_length(agent, *object, length - 1, gc));
     return *first;
@@ -79,7 +79,7 @@ ThrowOr<> unshift(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const std::int64_t count = arguments.size();
     if (count > 0) {
         if (length + count > Value::max_integer) return agent.throw_type_error("Array length overflow");
-        for (std::int64_t k = length; k-- > 0;) TRY(move_element(agent, object, k, k + count, gc));
+        TRY(move_elements(agent, object, 0, count, length, Direction::Descending, gc));
         for (std::uint32_t i = 0; i < count; ++i)
             TRY(Set(agent, *object, index_key(i), arguments[i], OnRefusal::Throw, gc));
     }

@@ -9,8 +9,9 @@ namespace {
 template <Direction direction>
 ThrowOr<> reduce_from(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
-    const std::int64_t length = TRY(length_of(agent, *object, gc));
+    std::int64_t length = TRY(length_of(agent, *object, gc));
     if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Callback function is not a function");
+    if (direction == Direction::Descending) length = end_of_elements(agent, *object, length);
     return fold<PresentElements, direction>(agent, *object, length, arguments, gc);
 }
 

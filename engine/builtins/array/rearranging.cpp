@@ -17,10 +17,7 @@ ThrowOr<> copy_within(Agent& agent, Value this_value, Arguments arguments, Gc gc
                          (arguments[2].is_integer() || arguments[2].is_undefined());
     if (plainly && move_fast(agent, *object, std::size_t(from), std::size_t(to), std::size_t(count))) return *object;
     const bool backwards = from < to && to < from + count;
-    for (std::int64_t i = 0; i < count; ++i) {
-        const std::int64_t k = backwards ? count - 1 - i : i;
-        TRY(move_element(agent, object, from + k, to + k, gc));
-    }
+    TRY(move_elements(agent, object, from, to, count, backwards ? Direction::Descending : Direction::Ascending, gc));
     return *object;
 }
 
@@ -43,8 +40,9 @@ ThrowOr<> reverse(Agent& agent, Value this_value, Arguments, Gc gc) {
         return *object;
     }
     const std::int64_t length = TRY(length_of(agent, *object, gc));
+    const std::int64_t end = end_of_elements(agent, *object, length);
     Scoped<Value> low(agent, undefined), high(agent, undefined);
-    for (std::int64_t lower = 0, upper = length - 1; lower < upper; ++lower, --upper) {
+    for (std::int64_t lower = 0, upper = length - 1; lower < std::min(upper, end); ++lower, --upper) {
         low = TRY(find_element(agent, *object, lower, gc));
         high = TRY(find_element(agent, *object, upper, gc));
         if (*low == absent && *high == absent) continue;
@@ -78,19 +76,22 @@ ThrowOr<> splice(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     } else {
         for (std::int64_t k = 0; k < removed; ++k) {
             const Value element = TRY(find_element(agent, *object, start + k, gc));
-            if (element != absent) TRY(create_element(agent, *taken, k, element, gc));
+            if (element != absent) {
+                TRY(create_element(agent, *taken, k, element, gc));
+            } else {
+                k = skip_holes(agent, *object, start + k, start + removed) - start;
+            }
         }
         TRY(set_length(agent, *taken, removed, gc));
     }
 
-    if (added < removed) {
-        for (std::int64_t k = start; k < length - removed; ++k)
-            TRY(move_element(agent, object, k + removed, k + added, gc));
-        for (std::int64_t k = length; k-- > new_length;) TRY(DeletePropertyOrThrow(agent, *object, index_key(k), gc));
-    } else if (added > removed) {
-        for (std::int64_t k = length - removed; k-- > start;)
-            TRY(move_element(agent, object, k + removed, k + added, gc));
+    if (added != removed) {
+        const Direction direction = added < removed ? Direction::Ascending : Direction::Descending;
+        const std::int64_t next = start + removed;
+        TRY(move_elements(agent, object, next, start + added, length - next, direction, gc));
     }
+    for (std::int64_t k = end_of_elements(agent, *object, length); k-- > new_length;)
+        TRY(DeletePropertyOrThrow(agent, *object, index_key(k), gc));
     for (std::uint32_t i = 0; i < added; ++i)
         TRY(Set(agent, *object, index_key(start + i), items[i], OnRefusal::Throw, gc));
     TRY(set_length(agent, *object, new_length, gc));

@@ -83,7 +83,7 @@ ThrowOr<> last_index_of(Agent& agent, Value this_value, Arguments arguments, Gc 
     const auto last = static_cast<double>(length - 1);
     const double from = arguments.size() > 1 ? TRY(ToIntegerOrInfinity(agent, arguments[1], gc)) : last;
     const double start = from >= 0 ? std::min(from, last) : std::max(last + 1 + from, -1.0);
-    for (auto k = static_cast<std::int64_t>(start); k >= 0; --k) {
+    for (std::int64_t k = end_of_elements(agent, *object, static_cast<std::int64_t>(start) + 1); k-- > 0;) {
         const Value element = TRY(find_element(agent, *object, k, gc));
         if (element != absent && IsStrictlyEqual(agent.heap, arguments[0], element)) return Value::integer(k);
     }

@@ -167,6 +167,7 @@ ThrowOr<> to_sorted(Agent& agent, Value this_value, Arguments arguments, Gc gc) 
     const Scoped object(agent, TRY(ToObject(agent, this_value)));
     const std::int64_t length = TRY(length_of(agent, *object, gc));
     if (length > 0xFFFFFFFF) return agent.throw_range_error("invalid array length");
+    agent.heap.demand(static_cast<std::uint64_t>(length) * sizeof(Value));
     ScopedList<> values(agent);
     for (std::int64_t k = 0; k < length; ++k) values.push_back(TRY(read_element(agent, *object, k, gc)));
     TRY(sort_values(agent, values, arguments[0], gc));
