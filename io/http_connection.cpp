@@ -1,6 +1,7 @@
 #include "io/http_connection.h"
 
 #include "support/content_coding.h"
+#include "support/memory.h"
 
 namespace quillmere {
 
@@ -13,6 +14,19 @@ constexpr int most_interim_responses = 100;
 
 std::unexpected<IoError> fail(std::string_view text) {
     return std::unexpected(IoError{io_code::other, std::string(text)});
+}
+
+void append(std::string& all, std::string piece) {
+    const std::size_t size = all.size() + piece.size();
+    if (all.empty()) return all.swap(piece);
+    if (size > all.capacity()) {
+        std::string longer;
+        longer.reserve(2 * size);
+        expect_filling(longer.data(), longer.capacity());
+        longer += all;
+        all.swap(longer);
+    }
+    all += piece;
 }
 
 }
@@ -167,7 +181,7 @@ Async<Io<std::optional<std::string>>> HttpConnection::whole_body(std::optional<C
         Io<std::string> piece = co_await body(coding);
         if (!piece) co_return std::unexpected(std::move(piece.error()));
         if (piece->empty()) co_return std::optional(std::move(all));
-        all.empty() ? all.swap(*piece) : void(all += *piece);
+        append(all, *std::move(piece));
         if (all.size() > most) {
             ahead_ = std::move(all);
             co_return std::nullopt;

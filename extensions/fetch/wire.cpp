@@ -136,15 +136,17 @@ Async<Io<ByteString>> next_piece(ConnectionPtr connection, std::optional<Compres
 Async<Io<ByteString>> body(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id, GivenText coding) {
     return next_piece(connection_of(agent, connections, streams, id), format_of(coding));
 }
-Async<Io<std::optional<ByteString>>> all_pieces(ConnectionPtr connection, std::optional<Compression> coding,
-                                                double most) {
+Async<Io<std::optional<ByteArray>>> all_pieces(ConnectionPtr connection, std::optional<Compression> coding,
+                                               double most) {
     auto all = co_await connection->whole_body(coding, most < 1e15 ? static_cast<std::uint64_t>(most) : 1ull << 50);
     if (!all) co_return std::unexpected(std::move(all.error()));
     if (!*all) co_return std::nullopt;
-    co_return ByteString{**std::move(all)};
+    ByteArray array = ByteArray::allocate((*all)->size());
+    std::ranges::copy(std::as_bytes(std::span(**all)), array.bytes().begin());
+    co_return std::move(array);
 }
-Async<Io<std::optional<ByteString>>> whole(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id,
-                                           Real most, GivenText coding) {
+Async<Io<std::optional<ByteArray>>> whole(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id,
+                                          Real most, GivenText coding) {
     return all_pieces(connection_of(agent, connections, streams, id), format_of(coding), most);
 }
 
