@@ -2,6 +2,9 @@
 
 #include <csignal>
 #include <cstdio>
+#include <cstdlib>
+#include <exception>
+#include <new>
 
 #include "cli/cli.h"
 #include "io/process.h"
@@ -18,9 +21,25 @@ void open_standard_streams() {
     }
 }
 
+const std::terminate_handler usual_end = std::get_terminate();
+
+/// Memory that runs out where no script can be told ends the program, but not without a word.
+void end_for_exception() {
+    if (const std::exception_ptr exception = std::current_exception()) {
+        try {
+            std::rethrow_exception(exception);
+        } catch (const std::bad_alloc&) {
+            std::fputs("error: There is not enough memory\n", stderr);
+            std::_Exit(1);
+        } catch (...) {}
+    }
+    usual_end();
+}
+
 }
 
 int main(int count, char** words) {
+    std::set_terminate(end_for_exception);
     open_standard_streams();
     quillmere::take_memory_in_pieces();
     // Writing into a closed pipe, or beyond the permitted size of files, is an error like any other.

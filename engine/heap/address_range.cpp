@@ -8,7 +8,6 @@
 #include <cstring>
 #include <mutex>
 #include <new>
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -36,8 +35,9 @@ public:
             return found;
         }
         if (bytes > left_) {
-            std::tie(next_, left_) = more();
-            if (bytes > left_) return nullptr;
+            const auto [data, size] = more();
+            if (!data) return nullptr;
+            next_ = data, left_ = size;
         }
         left_ -= bytes;
         return std::exchange(next_, next_ + bytes);
@@ -56,12 +56,14 @@ private:
 Pieces& ranges = *new Pieces;  // never destroyed: threads may end later
 Pieces& windows = *new Pieces;
 
-/// A multiple of 2 MiB, aligned so, out of 1 GiB that has one table of page tables.
+/// A multiple of 2 MiB, aligned so, out of 1 GiB that has one table of page tables, or less where the system refuses it.
 std::byte* take_near(std::size_t bytes) {
-    return ranges.take(bytes, []() -> std::pair<std::byte*, std::size_t> {
-        constexpr std::size_t size = 1 << 30;
-        void* const data = mmap(nullptr, 2 * size, readable, lazy, -1, 0);
-        if (data == MAP_FAILED) return {};
+    return ranges.take(bytes, [bytes]() -> std::pair<std::byte*, std::size_t> {
+        std::size_t size = 1 << 30;
+        void* data;
+        while ((data = mmap(nullptr, 2 * size, readable, lazy, -1, 0)) == MAP_FAILED) {
+            if ((size /= 2) < bytes) return {};
+        }
         const auto start = std::bit_cast<std::uintptr_t>(data), aligned = (start + size - 1) & ~(size - 1);
         const auto place = std::bit_cast<std::byte*>(aligned);
         if (aligned > start) munmap(data, aligned - start);

@@ -3,23 +3,41 @@
 #include <unistd.h>
 
 #include <cstdlib>
+#include <sstream>
 
 #include "engine/heap/records.h"
 #include "io/files.h"
 
 namespace quor {
 
-/// Of what the machine has, or the container that the program runs in.
-std::int64_t Heap::limit_of_machine() {
-    static const std::int64_t limit = [] {
-        std::int64_t bytes = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
-        for (const char* file : {"/sys/fs/cgroup/memory.max", "/sys/fs/cgroup/memory/memory.limit_in_bytes"}) {
-            const auto text = quillmere::read_file(file);
+namespace {
+
+/// What the system lets this process have: of the machine's memory, or of its container's or service's.
+std::int64_t available_memory() {
+    std::int64_t bytes = std::int64_t{sysconf(_SC_PHYS_PAGES)} * sysconf(_SC_PAGESIZE);
+    // A line for each group that the process is in: "0::/a/b" or "4:memory:/a/b". What holds for "/a" holds for it, too.
+    std::istringstream groups(quillmere::read_file("/proc/self/cgroup").value_or(""));
+    for (std::string line; std::getline(groups, line);) {
+        const bool unified = line.starts_with("0::");
+        if (!unified && !line.contains(":memory:")) continue;
+        const std::string folder = unified ? "/sys/fs/cgroup" : "/sys/fs/cgroup/memory";
+        const std::string name = unified ? "/memory.max" : "/memory.limit_in_bytes";
+        std::string group = line.substr(line.find('/'));
+        while (true) {
+            const auto text = quillmere::read_file(folder + group + name);
             const std::int64_t allowed = text ? std::atoll(text->c_str()) : 0;  // "max" is no number
             if (allowed > 0) bytes = std::min(bytes, allowed);
+            if (group.empty()) break;
+            group.resize(group.rfind('/'));
         }
-        return bytes / 3;
-    }();
+    }
+    return bytes;
+}
+
+}
+
+std::int64_t Heap::limit_of_machine() {
+    static const std::int64_t limit = available_memory() / 3;
     return limit;
 }
 

@@ -41,4 +41,19 @@ TEST(PartedRange, does_with_less_address_space) {
     EXPECT_EXIT(use(std::size_t{61} << 30), testing::ExitedWithCode(0), "");
     EXPECT_EXIT(use(std::size_t{6} << 30), testing::ExitedWithCode(0), "");
 }
+
+TEST(GrowingRange, does_with_less_address_space) {
+    const auto use = [] {
+        const rlimit limit{1 << 30, 1 << 30};
+        if (setrlimit(RLIMIT_AS, &limit) != 0) std::_Exit(2);
+        GrowingRange ranges[100];
+        for (GrowingRange& range : ranges) {
+            range.open(std::size_t{1} << 36);
+            range.data()[0] = std::byte(1);
+        }
+        std::_Exit(0);
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which has reserved nothing yet
+    EXPECT_EXIT(use(), testing::ExitedWithCode(0), "");
+}
 #endif
