@@ -6,6 +6,8 @@
 #include <cstdlib>
 #include <cstring>
 
+#include "engine/objects/exotic.h"
+
 namespace quor {
 
 BlockPointer BlockPointer::allocate(std::uint64_t length, std::uint64_t maximum, bool shared) {
@@ -36,7 +38,7 @@ Object create_buffer(Agent& agent, BlockPointer block, bool resizable) {
     record.owned.set(agent.heap, block->length);
     const Tag tag = block->shared ? Tag::SharedArrayBuffer : Tag::ArrayBuffer;
     record.block = std::move(block);
-    return Object(tag, agent.heap.make(std::move(record)).number());
+    return keep_realm(agent, Object(tag, agent.heap.make(std::move(record)).number()));
 }
 
 void DetachArrayBuffer(Agent& agent, Index<BufferHeapData> buffer) {

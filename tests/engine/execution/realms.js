@@ -12,7 +12,7 @@ const made = {
     Function: ["function () {}", "() => 1", "class {}", "Function('')", "function f() {}.bind(null)", "Object.getOwnPropertyDescriptor(Map.prototype, 'size').get"],
     TypeError: ["function () { try { null.x; } catch (error) { return error; } }()", "function () { try { new Map(1); } catch (error) { return error; } }()"],
     Number: ["Object(1)", "function () { return this; }.call(1)"],
-    Map: ["new Map"], Date: ["new Date"], RegExp: ["/x/", "RegExp('x')"], Uint8Array: ["new Uint8Array(2)"], ArrayBuffer: ["new ArrayBuffer(2)"],
+    Map: ["new Map"], Date: ["new Date"], RegExp: ["/x/", "RegExp('x')"], Uint8Array: ["new Uint8Array(2)"], ArrayBuffer: ["new ArrayBuffer(2)", "new Int8Array(2).buffer"],
     Promise: ["Promise.resolve(1)", "async function () {}()"],
 };
 for (const [type, texts] of Object.entries(made))
