@@ -117,7 +117,7 @@ public:
 
 private:
     char peek() {
-        while (at_ < text_.size() && std::string_view(" \t\n\r").contains(text_[at_])) ++at_;
+        while (at_ < text_.size() && text_[at_] <= ' ' && std::string_view(" \t\n\r").contains(text_[at_])) ++at_;
         return at_ < text_.size() ? text_[at_] : '\0';
     }
     bool fail(std::string message, std::size_t position) {
