@@ -143,18 +143,19 @@ cairo_surface_t* premultiplied(const Image& image) {
     return image.premultiplied.get();
 }
 
-/// Whether Cairo can paint an image through a transform to its pixels, on a path of Cairo's. It counts them in 16 bits;
-/// where it had to go further there is nothing to see, but it would end in an error.
-bool can_show(cairo_t* cr, const Transform& to_image) {
+/// Whether Cairo can paint an image on a rectangle, through a transform from there to the image's pixels. It counts them
+/// in 16 bits; where it had to go further there is nothing to see, but it would end in an error.
+bool can_show(cairo_t* cr, const Transform& to_image, const Transform& transform, Point corner, Point size) {
     constexpr double most = 32000;
     const double step = std::abs(to_image.a) + std::abs(to_image.b) + std::abs(to_image.c) + std::abs(to_image.d);
     if (step * longest_side + std::abs(to_image.e) + std::abs(to_image.f) < most) return true;
+    trace_rect(cr, transform, corner, size);
     const Area area = touched(cr, nullptr);
     const double left = area.x, top = area.y, right = left + area.width, bottom = top + area.height;
     return step < most && area.width > 0 && area.height > 0 &&
            std::ranges::all_of(std::to_array<Point>({{left, top}, {right, top}, {left, bottom}, {right, bottom}}),
-                               [&](Point corner) {
-                                   const Point place = to_image(corner);
+                               [&](Point place) {
+                                   place = to_image(place);
                                    return std::abs(place.x) < most && std::abs(place.y) < most;
                                });
 }
@@ -334,9 +335,9 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
     if (!to_image.is_invertible()) return;
     const bool is_whole = from == Point{} && from_size == Point{double(image.width), double(image.height)};
     const bool is_bounded = !reaches_beyond(state.global_composite_operation);
-    trace_rect(cr, state.transform, to, to_size);
-    if (!can_show(cr, to_image)) {
+    if (!can_show(cr, to_image, state.transform, to, to_size)) {
         if (is_bounded) return;
+        trace_rect(cr, state.transform, to, to_size);
         cairo_set_source_rgba(cr, 0, 0, 0, 0);
         return cairo_fill(cr);
     }
@@ -347,6 +348,7 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
         return check(cr);
     }
     const Source source = image_source(surface, to_image, CAIRO_EXTEND_PAD);
+    trace_rect(cr, state.transform, to, to_size);
     if (alpha == 1) {
         cairo_set_source(cr, source.get());
         cairo_fill(cr);
