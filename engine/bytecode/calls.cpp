@@ -44,10 +44,6 @@ ThrowOr<> revoke_proxy(Agent& agent, Value revoker) {
     return undefined;
 }
 
-}
-
-namespace {
-
 ThrowOr<> call_in_frame(Agent& agent, Value* base, std::uint32_t count, Value new_target, Gc gc) {
     TRY(agent.check_stack());
     Frame* frame = agent.frame + 1;
