@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
 #include <filesystem>
 #include <thread>
 
@@ -45,5 +46,7 @@ TEST(Runtime, TakesItsFilesAndChildrenWithIt) {
         EXPECT_EQ(result.error().message, "Error: over");
     }
     // A read that is under way on another thread ends a moment later.
-    while (open_descriptors() > before) std::this_thread::yield();
+    const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(30);
+    while (open_descriptors() > before && std::chrono::steady_clock::now() < limit) std::this_thread::yield();
+    EXPECT_LE(open_descriptors(), before);
 }
