@@ -138,6 +138,7 @@ struct Heap {
     /// living records.
     void finish_collection(std::int64_t owned);
     std::vector<AddressRange> mark_lists;  // of each thread that marks, see marker.h
+    std::size_t most_marked = 0;           // records and environments that they have held
 
 private:
     static std::int64_t limit_of_machine();

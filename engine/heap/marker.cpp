@@ -45,10 +45,14 @@ Marking::Marking(Heap& heap, std::size_t threads, std::size_t worth_giving)
 }
 
 Marking::~Marking() {
+    // The lists stay, since to fill fresh pages takes as long as to mark; but not those of a heap that was large once.
     constexpr std::size_t few = 1 << 19;
-    for (std::size_t i = 0; i < markers_.size(); ++i) {
-        if (markers_[i]->reached().size() > few) heap_.mark_lists[i] = {};
+    const std::size_t reached = count_reached();
+    if (heap_.most_marked > few && reached < heap_.most_marked / 4) {
+        heap_.mark_lists.clear();
+        heap_.most_marked = 0;
     }
+    heap_.most_marked = std::max(heap_.most_marked, reached);
 }
 
 void Marking::finish() {
