@@ -185,7 +185,7 @@ Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child)
         process.descriptor.async_wait(process.descriptor.wait_read,
                                       [resume = std::move(resume)](std::error_code) mutable { resume(); });
     });
-    co_return take_end(child->process).value_or(ExitStatus());
+    co_return take_end(child->process).value_or(ExitStatus{1, ""});  // none: somebody else has taken it
 }
 
 Async<LargeString> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most) {

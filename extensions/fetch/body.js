@@ -15,7 +15,7 @@ const isForm = value => value instanceof load("quillmere:internal/file/form_data
 ///     pull()          a promise of the next bytes, or of undefined at the end
 ///     whole()         a promise of all bytes that are left
 ///     cancel(reason)  nobody wants the rest
-export const streamFrom = origin => {
+const streamFrom = origin => {
     const { ReadableStream } = streams();
     return new ReadableStream({
         __proto__: null,
