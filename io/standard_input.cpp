@@ -19,8 +19,8 @@ std::string& ahead() {
 Io<std::string> read_system(std::size_t most) {
     std::string bytes;
     ssize_t size = 0;
-    bytes.resize_and_overwrite(most, [&](char* at, std::size_t room) {
-        while ((size = read(STDIN_FILENO, at, room)) < 0) {
+    bytes.resize_and_overwrite(most, [&](char* at, std::size_t) {
+        while ((size = read(STDIN_FILENO, at, most)) < 0) {
             pollfd input{.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
             if (errno == EAGAIN)
                 poll(&input, 1, -1);  // another process has made it non-blocking

@@ -156,7 +156,8 @@ Async<Io<std::string>> Stream::read(std::size_t most) {
     for (;;) {
         std::string bytes;  // made for each attempt, so connections that wait hold none
         Attempt attempt;
-        bytes.resize_and_overwrite(std::max<std::size_t>(most, 1), [&](char* place, std::size_t size) {
+        const std::size_t size = std::max<std::size_t>(most, 1);  // libstdc++ 12 tells the function of the capacity
+        bytes.resize_and_overwrite(size, [&](char* place, std::size_t) {
             attempt = receive(place, size, most == 0);
             return most && attempt.bytes > 0 ? static_cast<std::size_t>(attempt.bytes) : 0;
         });

@@ -75,6 +75,8 @@ TEST_F(StreamTest, ReadsWhatHasArrived) {
     EXPECT_EQ(first.value(), "ab");
     EXPECT_EQ(second.value(), "cde");
     EXPECT_TRUE(near->is_quiet());
+    EXPECT_TRUE(wait_for(far->write(std::string(100, 'x'))));
+    for (const std::size_t most : {15, 16, 29, 30}) EXPECT_EQ(wait_for(near->read(most)).value().size(), most);
 }
 
 TEST_F(StreamTest, GivesBytesBeforeTheEndOfReads) {

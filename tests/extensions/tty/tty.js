@@ -17,6 +17,7 @@ withFolder(folder => {
         for (let size; (size = await stdin.read(p)) !== null;) stdout.writeSync(p.subarray(0, size));
         stdout.write(String(await stdin.read(p)));`;
     assertEqual(run(readAll, "printf 'one\\r\\n\\ntwo three' | CHILD"), "one\n\ntwo threenull");
+    assertEqual(run("console.log(await stdin.read(new Uint8Array(16)))", "head -c 100 /dev/zero | CHILD"), "16\n");
     assertEqual(run("let n = 0; for await (const chunk of stdin.readable) n += chunk.length; console.log(n)", "head -c 300000 /dev/zero | CHILD"), "300000\n");
     assertEqual(run("console.log(stdin.isTerminal(), stdout.isTerminal(), stderr.isTerminal())", "CHILD </dev/null 2>/dev/null"), "false false false\n");
     assertEqual(run("for (const f of [() => stdin.setRaw(true), consoleSize]) try { f() } catch (e) { console.log(`${e}`) }",
