@@ -67,6 +67,7 @@ Async<Io<>> Stream::connect_to(Address address) {
 // --- Encryption
 
 Stream::Attempt Stream::try_tls(auto&& operation) {
+    if (tls_failure_) return {-1, {}, tls_failure_};  // OpenSSL would call it the end from now on
     ERR_clear_error();
     errno = 0;
     const int result = operation(tls_.get());
@@ -74,11 +75,13 @@ Stream::Attempt Stream::try_tls(auto&& operation) {
     switch (SSL_get_error(tls_.get(), result)) {
         case SSL_ERROR_WANT_READ: return {-1, Direction::Read, {}};
         case SSL_ERROR_WANT_WRITE: return {-1, Direction::Write, {}};
-        case SSL_ERROR_ZERO_RETURN: return {0, {}, {}};
+        case SSL_ERROR_ZERO_RETURN:  // behind the peer's end OpenSSL says so, too, when the system can't send
+            if (!errno) return {0, {}, {}};
+            [[fallthrough]];
         case SSL_ERROR_SYSCALL:
             if (errno) return {-1, {}, system_error()};
             [[fallthrough]];
-        default: return {-1, {}, tls_error(tls_.get())};
+        default: tls_failure_ = tls_error(tls_.get()); return {-1, {}, tls_failure_};
     }
 }
 

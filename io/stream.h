@@ -70,6 +70,7 @@ private:
     IoChannel& channel_;
     std::optional<Socket> socket_;
     TlsSession tls_;
+    std::optional<IoError> tls_failure_;  // the first one, after which nothing can be sent or received
     Gate reading_{channel_}, writing_{channel_};
     std::uint64_t lookup_ = 0;  // of the name's addresses, see IoChannel::keep()
     bool reads_ended_ = false, closed_ = false;

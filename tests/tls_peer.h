@@ -19,7 +19,7 @@ namespace quillmere {
 /// An authority and the servers that it vouches for, each on a thread of its own. A server sends back what it gets.
 class TlsPeer {
 public:
-    enum Manner { Echoes, CutsTheHandshake, CutsTheConnection, SaysNothing };
+    enum Manner { Echoes, EndsBehindAnEcho, WantsACertificate, CutsTheHandshake, CutsTheConnection, SaysNothing };
     struct Options {
         std::string names = "DNS:localhost,IP:127.0.0.1";
         long valid_for = 3600;     // seconds; an expired certificate: below 0
@@ -36,6 +36,8 @@ public:
         QUOR_CHECK(SSL_CTX_use_certificate(context_, certificate) && SSL_CTX_use_PrivateKey(context_, key) &&
                    SSL_CTX_set_max_proto_version(context_, options_.version));
         X509_free(certificate), EVP_PKEY_free(key);
+        if (options_.manner == WantsACertificate)
+            SSL_CTX_set_verify(context_, SSL_VERIFY_PEER | SSL_VERIFY_FAIL_IF_NO_PEER_CERT, nullptr);
         SSL_CTX_set_alpn_select_cb(
             context_,
             [](SSL*, const unsigned char** chosen, unsigned char* size, const unsigned char* offered, unsigned length,
@@ -121,16 +123,16 @@ private:
             SSL_set_fd(session, connection);
             char bytes[16384];
             int size = 0;
-            if (options_.manner == Echoes || options_.manner == CutsTheConnection) {
+            if (options_.manner != CutsTheHandshake && options_.manner != SaysNothing) {
                 size = SSL_accept(session);
             } else {
                 while (read(connection, bytes, sizeof bytes) > 0 && options_.manner == SaysNothing) continue;
             }
             while (size > 0 && (size = SSL_read(session, bytes, sizeof bytes)) > 0) {
                 size = SSL_write(session, bytes, size);
-                if (options_.manner == CutsTheConnection) size = 0;
+                if (options_.manner != Echoes) size = 0;
             }
-            if (options_.manner == Echoes) SSL_shutdown(session);
+            if (options_.manner <= EndsBehindAnEcho) SSL_shutdown(session);
             SSL_free(session);
         }
     }

@@ -153,6 +153,25 @@ TEST_F(TlsStreamTest, NoticesThatTheConnectionIsCut) {
     }
 }
 
+TEST_F(TlsStreamTest, KeepsFailingBehindAnAlert) {
+    const TlsPeer peer({.manner = TlsPeer::WantsACertificate});
+    EXPECT_EQ(connect(peer, {"localhost", {}, authorities}), "ok");
+    const IoError failure = wait_for(stream->read(10)).error();
+    EXPECT_EQ(failure.code, io_code::invalid_data) << failure.text;
+    EXPECT_EQ(wait_for(stream->write("hello")).error().text, failure.text);
+    EXPECT_EQ(wait_for(stream->read(10)).error().text, failure.text);
+}
+
+TEST_F(TlsStreamTest, FailsToWriteToAPeerThatHasGone) {
+    const TlsPeer peer({.manner = TlsPeer::EndsBehindAnEcho});
+    EXPECT_EQ(connect(peer, {"localhost", {}, authorities}), "ok");
+    EXPECT_EQ(echo("hello"), "hello");
+    EXPECT_EQ(wait_for(stream->read(10)).value(), "");
+    Io<> written;
+    for (int i = 0; i < 1000 && written; ++i) written = wait_for(stream->write("more"));
+    EXPECT_FALSE(written);
+}
+
 TEST_F(TlsStreamTest, EndsAHandshakeThatNobodyAnswers) {
     const TlsPeer peer({.manner = TlsPeer::SaysNothing});
     stream = std::make_shared<Stream>(*channel);
