@@ -210,6 +210,13 @@ Async<Io<>> Stream::close_write() {
     co_return Io<>();
 }
 
+Async<> Stream::finish() {
+    const auto self = shared_from_this();
+    const Io<> ended = co_await close_write();
+    const Gate::Turn turn = co_await reading_.enter();
+    if (ended) ::recv(socket_->descriptor(), nullptr, 1 << 30, MSG_TRUNC);
+}
+
 void Stream::end_reads() {
     reads_ended_ = true;
     if (socket_) socket_->wake();

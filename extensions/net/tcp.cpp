@@ -134,7 +134,7 @@ using GivenArray = GivenBytes<"tcp_write_async_bytes expects a Uint8Array">;
 std::string tcp_close(NetStorage& net, ResourceId id) {
     const FoundStream stream = net.streams.remove(id);
     if (!stream) return "Error: Resource not found";
-    (*stream)->close_write().detach();
+    (*stream)->finish().detach();
     return success_json(id);
 }
 

@@ -232,8 +232,7 @@ Async<Outcome<std::string>> socket_close_write(Sockets& sockets, SocketId id) {
 /// Writes that wait are finished first.
 Async<> close(std::shared_ptr<Stream> stream) {
     stream->end_reads();
-    const Io<> ended = co_await stream->close_write();
-    (void)ended;
+    co_await stream->finish();
     stream->close();
 }
 void socket_close(Sockets& sockets, SocketId id) {

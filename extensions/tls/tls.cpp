@@ -34,7 +34,7 @@ struct Connection {
 
     /// The peer sees the end behind all writes, whatever still reads.
     void end_if_due() {
-        if (closed && writes == 0) stream->close_write().detach();
+        if (closed && writes == 0) stream->finish().detach();
     }
 };
 using ConnectionPointer = std::shared_ptr<Connection>;

@@ -40,6 +40,18 @@ socket_close(rid);
 assertEqual((await Promise.all(reads)).map(each => each.length).join(), "0,0");
 (await nextConn()).close();
 
+// What was written arrives, also when the peer has sent more than was read.
+{
+    const reader = await connectConnection({ port }), talker = await nextConn();
+    await reader.write(bytes);
+    talker.write(new Uint8Array(5_000_000));
+    talker.close();
+    let size = 0;
+    for await (const chunk of reader.readable) size += chunk.length;
+    assertEqual(size, 5_000_000);
+    reader.close();
+}
+
 // Who connects needn't wait until those before him have nothing more to say.
 const busy = [], waits = 100;
 let said = 0;
