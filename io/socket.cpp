@@ -21,7 +21,7 @@ namespace {
 /// What waits for a socket, and what is known of it.
 struct Waits {
     std::vector<Resume> waiting[2];  // by direction
-    bool may_read = true, ended = false;
+    bool may_read = true, reads_fall_short = false;
 };
 
 class SocketService : public asio::execution_context::service {
@@ -37,7 +37,7 @@ public:
     }
 
     void add(int descriptor, Waits& waits) {
-        epoll_event event{.events = EPOLLIN | EPOLLOUT | EPOLLRDHUP | EPOLLET, .data = {.ptr = &waits}};
+        epoll_event event{.events = EPOLLIN | EPOLLPRI | EPOLLOUT | EPOLLRDHUP | EPOLLET, .data = {.ptr = &waits}};
         if (epoll_ctl(poll_.native_handle(), EPOLL_CTL_ADD, descriptor, &event))
             throw std::system_error(errno, std::system_category());
         all_.insert(&waits);
@@ -61,7 +61,8 @@ private:
         for (int i = 0; i < count; ++i) {
             Waits& waits = *static_cast<Waits*>(events[i].data.ptr);
             const std::uint32_t happened = events[i].events;
-            if (happened & (EPOLLRDHUP | EPOLLHUP | EPOLLERR)) waits.ended = true;
+            // At urgent data, as at the end, a read gets less than has arrived.
+            if (happened & (EPOLLPRI | EPOLLRDHUP | EPOLLHUP | EPOLLERR)) waits.reads_fall_short = true;
             if (happened & ~EPOLLOUT) waits.may_read = true, go_on(waits.waiting[0]);
             if (happened & ~(EPOLLIN | EPOLLRDHUP)) go_on(waits.waiting[1]);
         }
@@ -114,6 +115,6 @@ void Socket::wait(Direction direction, Resume resume) {
 }
 
 bool Socket::may_read() const { return state_->may_read; }
-void Socket::was_drained() { state_->may_read = state_->ended; }
+void Socket::was_drained() { state_->may_read = state_->reads_fall_short; }
 
 }

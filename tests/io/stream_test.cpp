@@ -1,6 +1,9 @@
 #include "io/stream.h"
 
 #include <sys/resource.h>
+#include <sys/socket.h>
+
+#include <cstring>
 
 #include "tests/io/waiting_test.h"
 
@@ -77,6 +80,17 @@ TEST_F(StreamTest, ReadsWhatHasArrived) {
     EXPECT_TRUE(near->is_quiet());
     EXPECT_TRUE(wait_for(far->write(std::string(100, 'x'))));
     for (const std::size_t most : {15, 16, 29, 30}) EXPECT_EQ(wait_for(near->read(most)).value().size(), most);
+}
+
+TEST_F(StreamTest, GoesOnBehindUrgentData) {
+    const Descriptor peer(socket(AF_INET, SOCK_STREAM, 0));
+    ASSERT_EQ(::connect(peer.number(), listener->local.data(), listener->local.size()), 0);
+    const auto stream = wait_for(listener->accept()).value();
+    for (const auto& [text, flags] : {std::pair("abc", 0), {"!", MSG_OOB}, {"def", 0}})
+        EXPECT_GT(send(peer.number(), text, std::strlen(text), flags), 0);
+    EXPECT_TRUE(wait_for(make_stream()->connect("127.0.0.1", port)));  // meanwhile all is told that has arrived
+    EXPECT_EQ(wait_for(stream->read(100)).value(), "abc");
+    EXPECT_EQ(wait_for(stream->read(100)).value(), "def");
 }
 
 TEST_F(StreamTest, GivesBytesBeforeTheEndOfReads) {
