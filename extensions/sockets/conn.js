@@ -1,6 +1,6 @@
 // Connections and listeners: TCP, and TLS for clients.
 
-import { call, defineProperty, parseJSON, toJSON } from "quillmere:internal/kit";
+import { call, defineProperty, parseJSON, report, toJSON } from "quillmere:internal/kit";
 import { ReadableStream } from "quillmere:internal/streams/readable";
 import { WritableStream } from "quillmere:internal/streams/writable";
 import { disposable, errors, ioError } from "quillmere-internal:io";
@@ -144,7 +144,10 @@ export class Listener {
                 conn = await this.accept();
             } catch (error) {
                 if (this.#closed) return;
-                throw error;
+                if (!error.message.includes("Too many open files")) throw error;
+                report("Error accepting connection:", error);
+                await ops.internal_sleep(100);  // then those who took all descriptors may be gone
+                continue;
             }
             yield conn;
         }

@@ -121,6 +121,15 @@ connected.startTls().close();
 while (await other.read(buffer)) continue;
 other.close();
 
+// Peers who take all descriptors don't end the iteration.
+listener.accept = async () => {
+    delete listener.accept;
+    throw new Error("Too many open files (os error 24), accept");
+};
+const patient = await connectConnection({ port });
+(await nextConn()).close();
+patient.close();
+
 // --- What is refused
 listener.close();
 assertEqual((await accepted.next()).done, true);
