@@ -8,6 +8,7 @@
 #include <openssl/x509_vfy.h>
 
 #include <cstdlib>
+#include <mutex>
 
 #include "io/files.h"
 #include "support/base64.h"
@@ -95,9 +96,10 @@ std::string_view subject_of(std::string_view certificate) {
 struct Authority {
     std::string certificate;
     std::string_view subject;
+    Certificate parsed{nullptr, X509_free};  // once it has been asked for
 };
-const std::vector<Authority>& authorities() {
-    static const std::vector<Authority> list = [] {
+std::vector<Authority>& authorities() {
+    static std::vector<Authority> list = [] {
         std::vector<Authority> made;
         const auto add = [&](std::string_view pem) {
             auto certificates = read_certificates(pem);
@@ -119,14 +121,17 @@ int find_authority(X509_LOOKUP* lookup, X509_LOOKUP_TYPE type, const X509_NAME* 
     std::size_t size;
     if (type != X509_LU_X509 || !X509_NAME_get0_der(name, &bytes, &size)) return 0;
     const std::string_view subject(reinterpret_cast<const char*>(bytes), size);
+    static std::mutex mutex;
+    const std::lock_guard lock(mutex);
     bool any = false;
-    for (const Authority& each : authorities()) {
+    for (Authority& each : authorities()) {
         if (each.subject != subject) continue;
-        const Certificate certificate = parse(each.certificate);
-        if (!certificate || !X509_STORE_add_cert(X509_LOOKUP_get_store(lookup), certificate.get())) continue;
+        if (!each.parsed) each.parsed = parse(each.certificate);
+        X509* const certificate = each.parsed.get();
+        if (!certificate || !X509_STORE_add_cert(X509_LOOKUP_get_store(lookup), certificate)) continue;
         if (!std::exchange(any, true)) {
-            X509_OBJECT_set1_X509(found, certificate.get());
-            X509_free(certificate.get());  // `found` borrows it from the store
+            X509_OBJECT_set1_X509(found, certificate);
+            X509_free(certificate);  // `found` borrows it from the list
         }
     }
     return any;
