@@ -11,6 +11,7 @@ constexpr std::size_t request_piece = 16 * 1024, body_piece = 256 * 1024;
 constexpr std::size_t longest_response_head = 1024 * 1024;
 constexpr std::size_t decoded_at_once = 8 * 1024;  // a small piece may become a thousand times as long
 constexpr int most_interim_responses = 100;
+constexpr std::string_view no_head = "Invalid or empty HTTP response (no status line)";
 
 std::unexpected<IoError> fail(std::string_view text) {
     return std::unexpected(IoError{io_code::other, std::string(text)});
@@ -40,8 +41,8 @@ Async<Io<bool>> HttpConnection::read_more(std::size_t most) {
     co_return true;
 }
 
-/// The text of the next head; none if the input ends before, or is longer than `most`.
-Async<std::optional<std::string>> HttpConnection::next_head(std::size_t most) {
+/// The text of the next head. It fails if the input ends before, or is longer than `most`.
+Async<Io<std::string>> HttpConnection::next_head(std::size_t most) {
     for (std::size_t searched = 0;;) {
         std::size_t blank = 0;  // some send an empty line behind a body
         while (std::string_view(input_).substr(blank).starts_with("\r\n")) blank += 2;
@@ -57,15 +58,16 @@ Async<std::optional<std::string>> HttpConnection::next_head(std::size_t most) {
             co_return text;
         }
         searched = input_.size();
-        if (searched > most) co_return std::nullopt;
-        const Io<bool> more = co_await read_more(request_piece);
-        if (!more || !*more) co_return std::nullopt;
+        if (searched > most) co_return fail(no_head);
+        Io<bool> more = co_await read_more(request_piece);
+        if (!more) co_return std::unexpected(std::move(more.error()));
+        if (!*more) co_return fail(no_head);
     }
 }
 
 Async<std::optional<HttpRequestMessage>> HttpConnection::next_request() {
     const auto self = shared_from_this();
-    std::optional<std::string> text = co_await next_head(most_request_bytes);
+    Io<std::string> text = co_await next_head(most_request_bytes);
     if (!text) co_return std::nullopt;
     std::optional<HttpHead> head = parse_http_request(*std::move(text));
     if (!head) co_return std::nullopt;
@@ -96,8 +98,8 @@ Async<std::optional<HttpRequestMessage>> HttpConnection::next_request() {
 Async<Io<HttpHead>> HttpConnection::next_response(bool to_head) {
     const auto self = shared_from_this();
     for (int interim = 0; interim <= most_interim_responses; ++interim) {
-        std::optional<std::string> text = co_await next_head(longest_response_head);
-        if (!text) break;
+        Io<std::string> text = co_await next_head(longest_response_head);
+        if (!text) co_return std::unexpected(std::move(text.error()));
         std::optional<HttpHead> head = parse_http_response(*std::move(text));
         if (!head) break;
         const std::uint32_t status = head->status();
@@ -107,7 +109,7 @@ Async<Io<HttpHead>> HttpConnection::next_response(bool to_head) {
         begin_body(*framing);
         co_return *std::move(head);
     }
-    co_return fail("Invalid or empty HTTP response (no status line)");
+    co_return fail(no_head);
 }
 
 void HttpConnection::begin_body(HttpFraming framing) {

@@ -46,7 +46,7 @@ public:
 
 private:
     Async<Io<bool>> read_more(std::size_t most);
-    Async<std::optional<std::string>> next_head(std::size_t most);
+    Async<Io<std::string>> next_head(std::size_t most);
     void begin_body(HttpFraming framing);
     Io<> decode(std::string& output, bool last);
 
