@@ -160,6 +160,18 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc) {
         bytes += text.size(), units += utf16_length(agent, part);
         may_join = may_join || text.starts_with('\xED');
     });
+    // A long text at either end grows in place, as with `+`: a loop that adds to it would copy it each time.
+    if (const std::size_t most = std::max<std::size_t>(bytes / 2, 8192); bytes > most) {
+        const String start(first[0]), end(first[count - 1]);
+        if (text_of(agent, start).size() > most) {
+            const String rest(TRY(concat_all(agent, first + 1, count - 1, gc)));
+            return concat(agent, String(first[0]), rest);
+        }
+        if (text_of(agent, end).size() > most) {
+            const String rest(TRY(concat_all(agent, first, count - 1, gc)));
+            return concat(agent, rest, String(first[count - 1]));
+        }
+    }
     if (may_join || bytes > max_string_bytes) [[unlikely]] {
         TextBuilder builder;
         for_each_part([&](const String&, std::string_view text) { builder.add(text); });
