@@ -2,7 +2,8 @@
 // and responses share theirs with their Headers, so nothing here replaces a list behind their back.
 
 import {
-    append, apply, define, defineClass, defineIterator, given, isArray, isObject, keys, receiver, requireArguments, toText,
+    append, apply, define, defineClass, defineIterator, given, isArray, isObject, keys, receiver, requireArguments, SafeMap,
+    toText,
 } from "quillmere:internal/kit";
 
 const { httpFields } = import.meta.native;
@@ -55,8 +56,19 @@ export const copyList = list => {
     for (let i = 0; i < list.length; i++) copy[i] = [list[i][0], list[i][1]];
     return copy;
 };
-/// The name stays as it was first written.
-const addHeader = (list, name, value) => append(list, [findHeader(list, lowerName(name))?.[0] ?? name, value]);
+/// The name stays as it was first written. `known`: namesIn(list).
+const addHeader = (list, name, value, known) => {
+    const lowered = lowerName(name), first = known ? known.get(lowered) : findHeader(list, lowered)?.[0];
+    if (known && first === undefined) known.set(lowered, name);
+    append(list, [first ?? name, value]);
+};
+/// The names of a list by those in lower case, for who adds so many that he can't search it for each.
+const namesIn = (list, count) => {
+    if (count < 32) return undefined;
+    const names = new SafeMap();
+    for (let i = list.length - 1; i >= 0; i--) names.set(lowerName(list[i][0]), list[i][0]);
+    return names;
+};
 /// Leaves the last entry of the name, with the new value.
 export const setHeader = (list, name, value) => {
     const lowered = lowerName(name);
@@ -86,27 +98,28 @@ const mayChange = (state, name, value) => {
     if (state.guard === "immutable") throw new TypeError("Cannot change header: headers are immutable");
     return state.guard !== "request" || !isForbidden(name.toLowerCase());
 };
-const addGiven = (state, name, value) => {
+const addGiven = (state, name, value, known) => {
     name = toText(name);
     value = readValue(value);
-    if (mayChange(state, name, value)) addHeader(listOf(state), name, value);
+    if (mayChange(state, name, value)) addHeader(listOf(state), name, value, known);
 };
 
 const fill = (state, init) => {
     if (init === undefined || init === null) return;
     const others = isObject(init) && findState(init);
     if (others) {
-        const list = copyList(listOf(others));
-        for (let i = 0; i < list.length; i++) addGiven(state, list[i][0], list[i][1]);
+        const list = copyList(listOf(others)), known = namesIn(listOf(state), list.length);
+        for (let i = 0; i < list.length; i++) addGiven(state, list[i][0], list[i][1], known);
     } else if ((init[Symbol.iterator] ?? null) !== null) {
+        const known = namesIn(listOf(state), init.length);
         for (let pair of init) {
             if (isObject(pair) && !isArray(pair) && pair.length === undefined) pair = [...pair];
             if (pair.length !== 2) throw new TypeError(`Invalid header: length must be 2, but is ${pair.length}`);
-            addGiven(state, pair[0], pair[1]);
+            addGiven(state, pair[0], pair[1], known);
         }
     } else if (isObject(init)) {
-        const names = keys(init);
-        for (let i = 0; i < names.length; i++) addGiven(state, names[i], init[names[i]]);
+        const names = keys(init), known = namesIn(listOf(state), names.length);
+        for (let i = 0; i < names.length; i++) addGiven(state, names[i], init[names[i]], known);
     }
 };
 

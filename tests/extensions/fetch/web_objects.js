@@ -5,6 +5,10 @@ const calls = {
     "pairs, trimmed": () => [...new Headers([["b", "1"], ["a", " 2 "]])].sort(),
     "headers get": () => { const h = new Headers({ Accept: "a" }); h.append("accept", "b"); return h.get("ACCEPT"); },
     "headers map": () => [...new Headers(new Map([["x", "y"]]))],
+    "headers many": () => {
+        const pairs = Array.from({ length: 50000 }, (_, i) => [`${i % 2 ? "X" : "x"}-${i >> 1}`, `${i}`]);
+        return new Headers(new Headers(pairs)).get("x-1");
+    },
     "headers bad": () => new Headers({ "a b": "c" }),
     "headers bad2": () => new Headers([["a"]]),
     "headers set": () => { const h = new Headers(); h.set("a", "1"); h.set("a", "2"); return h.get("a"); },
