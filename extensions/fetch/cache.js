@@ -18,12 +18,13 @@ const methodOf = request => (request.method ?? "GET").toUpperCase();
 export const __cacheKey = request => `${methodOf(request)} ${addressOf(request.currentURL ?? request.url)}`;
 
 const readControl = list => {
-    const control = { maxAge: null, noStore: false, noCache: false, mustRevalidate: false };
+    const control = { maxAge: null, noStore: false, noCache: false, mustRevalidate: false, isPrivate: false };
     for (const item of (getHeader(list, "cache-control") ?? "").toLowerCase().split(",")) {
         const directive = item.trim();
         if (directive === "no-store") control.noStore = true;
         if (directive === "no-cache") control.noCache = true;
         if (directive === "must-revalidate") control.mustRevalidate = true;
+        if (directive === "private") control.isPrivate = true;
         const seconds = directive.startsWith("max-age=") ? parseInt(directive.slice(8), 10) : -1;
         if (seconds >= 0) control.maxAge = seconds;
     }
@@ -55,7 +56,11 @@ export const __cacheIsCacheable = (request, { status, headersList }) => {
 };
 
 const sent = (request, name) => first(request.headersList, name) ?? "";
-const varyOf = (request, response) => [...varyNames(response.headersList).map(name => [name, sent(request, name)])];
+const varyOf = (request, { headersList }) => {
+    const names = varyNames(headersList);
+    if (readControl(headersList).isPrivate) names.push("cookie");  // which tells users apart
+    return [...names.map(name => [name, sent(request, name)])];
+};
 /// What one user was told is no answer for another.
 const matches = (entry, request) => sent(request, "authorization") === entry.authorization
     && List.from(entry.vary).every(([name, value]) => sent(request, name) === value);

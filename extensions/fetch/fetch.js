@@ -144,7 +144,8 @@ const networkOrCacheFetch = async (original, control) => {
     };
 
     if (!hook("__cacheGet")) mode = "no-store";
-    let stored = mode === "no-store" || mode === "reload" ? null : hook("__cacheGet")(request);
+    const isKnown = mode !== "no-store" && mode !== "reload" && !hasHeader(request, "range");  // what is stored is whole
+    let stored = isKnown ? hook("__cacheGet")(request) : null;
     if (stored) {
         const anyAge = mode === "force-cache" || mode === "only-if-cached";
         if (anyAge || mode !== "no-cache" && hook("__cacheIsFresh")?.(stored, Date.now())) {

@@ -133,6 +133,8 @@ table([
     [() => __cacheUpdateOnNotModified(__cacheGet(get(["Accept-Language", "de"])), from(["etag", "f"], ["Content-Length", "9"])).headersList,
         [["Vary", "Accept-Language"], ["etag", "f"]]],
 ]);
+__cacheStore(get(["Cookie", "user=a"]), page(["Cache-Control", "private, max-age=60"]));
+assertEqual(__cacheGet(get(["Cookie", "user=b"])), null);
 __cacheInvalidate("http://c/x");
 assertEqual(__cacheGet(get(["Accept-Language", "de"])), null);
 for (let i = 0; i < 70; i++) __cacheStore({ url: `http://c/${i}` }, { ...page(["ETag", "e"]), body: new Uint8Array(1 << 20) });
