@@ -276,16 +276,22 @@ export const exchange = async (request, bytes, control, mayStore) => {
     const key = keeps ? `${protocol}//${hostname}:${port}` : undefined;
     const head = writeRequest(request, bytes, via, keeps);
     for (let idle = keeps ? takeIdle(key) : undefined; ; idle = undefined) {
+        let unsent;  // why the server has not taken all; it may have answered before
         try {
             const id = control.id = idle ?? await connect(url, via, control);
-            const sending = httpSend(id, head, bytes);
-            if (sending) await sending;
-            if (request.streamingUpload) await sendStream(control, request.bodyInner);
+            try {
+                const sending = httpSend(id, head, bytes);
+                if (sending) await sending;
+                if (request.streamingUpload) await sendStream(control, request.bodyInner);
+            } catch (error) {
+                if (typeof error !== "string" || idle !== undefined) throw error;
+                unsent = error;
+            }
             return await readAnswer(control, method === "HEAD", key, mayStore);
         } catch (error) {
             httpClose(control.id);
             // The server may have closed an idle connection just now.
-            if (idle === undefined || control.aborted) throw control.aborted ? control.reason : toError(error);
+            if (idle === undefined || control.aborted) throw control.aborted ? control.reason : toError(unsent ?? error);
         }
     }
 };

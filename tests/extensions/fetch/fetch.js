@@ -28,6 +28,7 @@ const pages = {
     "/bad-chunk": ["HTTP/1.1 200 OK\r\nTransfer-Encoding: chunked\r\n\r\n5\r\nhelloworld\r\n0\r\n\r\n"],
     "/cut-gzip": ["HTTP/1.1 200 OK\r\nContent-Encoding: gzip\r\nContent-Length: 12\r\n\r\n",
         new Uint8Array([31, 139, 8, 0, 0, 0, 0, 0, 0, 3, 203, 72])],
+    "/kept": ["HTTP/1.1 200 OK\r\nCache-Control: max-age=60\r\nContent-Length: 2\r\n\r\nhi"],
     "/cut-cached": ["HTTP/1.1 200 OK\r\nCache-Control: max-age=60\r\nContent-Length: 10\r\n\r\nhello"],
     "/nonsense": ["SSH-2.0\r\n\r\n"],
     "/nothing": [],
@@ -144,6 +145,8 @@ assertEqual(await ask("/", { mode: "no-cors", headers: { "Content-Length": "9", 
 assertEqual(await ask("/see-other", { method: "POST", body: "abc" }),
     `POST /see-other HTTP/1.1|${host}|Content-Type: text/plain;charset=UTF-8|Accept: */*|${agent}|Content-Length: 3|Connection: close||abc`
     + ` & GET / HTTP/1.1|${host}|Accept: */*|${agent}|Connection: keep-alive||`);
+await ask("/kept");
+assertEqual((await ask("/kept", { headers: { Range: "bytes=1-" } })).includes("Range: bytes=1-"), true);
 assertEqual((await ask("/repeat", { method: "PUT", body: "abc" })).match(/PUT \S+|abc/g).join(), "PUT /repeat,abc,PUT /again,abc");
 const upload = { method: "POST", duplex: "half", body: new Blob(["abc"]).stream() };
 assertEqual(await reasonOf(read("/repeat", upload)), "TypeError: Network error < Error: A body from a stream cannot be sent again");
