@@ -130,6 +130,7 @@ bool HttpHead::keeps_alive() const {
 std::optional<HttpHead> parse_http_request(std::string text) {
     HeadBuilder builder(std::move(text));
     std::string_view line = builder.take_first_line();
+    if (!is_field_value(line)) return std::nullopt;  // others may take a line feed for its end, and see one more field
     for (HttpHead::Range& part : builder.head.first) {
         const std::string_view word = line.substr(0, line.find(' '));
         part = builder.range(word);
@@ -141,7 +142,7 @@ std::optional<HttpHead> parse_http_request(std::string text) {
         if (equals_lower(method, refused)) return std::nullopt;
     }
     const bool has_path = target.starts_with('/') || equals_lower(target.substr(0, 7), "http://");
-    if (!is_token(method) || !has_path || !is_field_value(target)) return std::nullopt;
+    if (!is_token(method) || !has_path) return std::nullopt;
 
     const bool good =
         for_each_field(head[head.lines], [&](std::string_view name, std::string_view value, std::string_view line) {

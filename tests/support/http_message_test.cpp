@@ -52,6 +52,8 @@ TEST(HttpMessage, TellsWhereRequestsEndOrRefusesThem) {
         {"POST / HTTP/1.1\r\nContent-Length: 12, 12", "refused"},
         {"POST / HTTP/1.1\r\nContent-Length: +5", "refused"},
         {"POST / HTTP/1.1\r\nContent-Length:", "refused"},
+        {"POST / HTTP/1.1\nContent-Length: 2", "refused"},
+        {"POST / HTTP/1.1 x\nContent-Length: 2", "refused"},
         {"POST / HTTP/1.1\r\nContent-Length: 99999999999999999999", "refused"},
         {"POST / HTTP/1.1\r\nContent-Length : 5", "refused"},
         {"POST / HTTP/1.1\r\n Transfer-Encoding: chunked", "refused"},
