@@ -6,7 +6,7 @@ import { Blob, bytesOf, isBlob } from "quillmere:internal/file/blob";
 import { acceptValue, messageOf, shakeHands } from "quillmere:internal/http/handshake";
 import { transportOver } from "quillmere:internal/http/transport";
 import {
-    apply, call, define, defineClass, defineProperty, isArray, List, receiver, toText, upon,
+    apply, call, define, defineClass, defineProperty, isArray, List, receiver, SafeSet, toText, upon,
 } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 import { DOMException } from "quillmere:internal/web/dom_exception";
@@ -247,8 +247,13 @@ const readProtocols = given => {
     const protocols = new List();
     if (typeof given === "string") protocols.push(given);
     if (isArray(given)) for (const protocol of given) protocols.push(toText(protocol));
+    const known = new SafeSet();
     for (const protocol of protocols) {
-        if (!isToken(protocol)) throw new DOMException(`The subprotocol '${protocol}' is invalid.`, "SyntaxError");
+        const name = protocol.toLowerCase();
+        if (!isToken(protocol) || known.has(name)) {
+            throw new DOMException(`The subprotocol '${protocol}' is invalid.`, "SyntaxError");
+        }
+        known.add(name);
     }
     return protocols;
 };

@@ -61,6 +61,7 @@ assertEqual(served.join("; "), "4000 bye true; 4000 bye true; 3001 left true; 10
 
 assertThrows(() => new WebSocket("http://a/"), "SyntaxError: The URL's scheme must be either 'ws' or 'wss'. 'http:' is not allowed.");
 assertThrows(() => new WebSocket(address, "a b"), "SyntaxError: The subprotocol 'a b' is invalid.");
+assertThrows(() => new WebSocket(address, ["a", "A"]), "SyntaxError: The subprotocol 'A' is invalid.");
 const socket = new WebSocket(address);
 assertThrows(() => socket.send(""), "InvalidStateError: WebSocket is still in CONNECTING state.");
 assertThrows(() => socket.close(1001),
