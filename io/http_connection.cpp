@@ -70,7 +70,9 @@ Async<Io<std::string>> HttpConnection::next_head(std::size_t most) {
 
 Async<std::optional<HttpRequestMessage>> HttpConnection::next_request() {
     const auto self = shared_from_this();
+    idle_since = std::chrono::steady_clock::now();
     Io<std::string> text = co_await next_head(most_request_bytes);
+    idle_since.reset();
     if (!text) co_return std::nullopt;
     if (std::ssize(*text) > most_request_lines && std::ranges::count(*text, '\n') > most_request_lines)
         co_return std::nullopt;

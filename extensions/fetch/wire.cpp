@@ -12,6 +12,7 @@
 //     httpWhole(id, most, coding)     all that is left; undefined when that is longer, and then nothing is lost
 //     httpIsFree(id)                  whether it can take another exchange
 //     httpClose(id, politely)         a server's last answer must arrive before the connection goes: `politely`
+//     httpCloseIdle()                 closes the one that has waited longest for a request, if there is one
 //     httpReset(id)                   closes it so that the peer learns of an error
 //     httpUnread(id)                  the bytes behind an upgrade. From here on the script uses the stream itself
 //     httpFields(fields)              the list of [name, value]
@@ -177,6 +178,18 @@ void http_close(Agent& agent, HttpConnections& connections, OpenStreams& streams
     close_politely(*stream).detach();
 }
 
+/// Closes the connection that has waited longest for a request. False: there is none.
+bool close_idle(HttpConnections& connections, OpenStreams& streams) {
+    const auto since = [](const auto& entry) {
+        return entry.second.connection->idle_since.value_or(Clock::time_point::max());
+    };
+    const auto longest = std::ranges::min_element(connections.by_id, {}, since);
+    if (longest == connections.by_id.end() || since(*longest) == Clock::time_point::max()) return false;
+    if (const auto stream = streams.table.remove(longest->first)) (*stream)->close();
+    connections.by_id.erase(longest);
+    return true;
+}
+
 void http_reset(HttpConnections& connections, OpenStreams& streams, U32 id) {
     connections.by_id.erase(id);
     if (const auto stream = streams.table.remove(id)) (*stream)->reset();
@@ -210,6 +223,7 @@ constexpr Op native_ops[] = {
     {"httpWhole", op<whole>, 3},
     {"httpIsFree", op<is_free>, 1},
     {"httpClose", op<http_close>, 2},
+    {"httpCloseIdle", op<close_idle>, 0},
     {"httpReset", op<http_reset>, 1},
     {"httpUnread", op<unread>, 1},
     {"httpFields", op<fields>, 1},

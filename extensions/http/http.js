@@ -12,7 +12,9 @@ import { WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
 
 export { upgradeWebSocket } from "quillmere-internal:websocket";
 
-const { httpClose, httpNextRequest, httpReset, httpSend, httpSendChunk, httpUnread, streamAccept } = import.meta.native;
+const {
+    httpClose, httpCloseIdle, httpNextRequest, httpReset, httpSend, httpSendChunk, httpUnread, streamAccept,
+} = import.meta.native;
 const ops = __quillmere__;
 
 const mostRequests = 1000;  // on one connection
@@ -53,6 +55,7 @@ const sendPieces = async (id, body, length, chunked) => {
         if (chunked) await httpSendChunk(id);
         return length === undefined || sent === length;
     } catch (error) {
+        if (typeof error !== "string") report("Error in response body:", error);  // a text: the client has gone
         pieces.cancel(error);
         return false;
     }
@@ -78,7 +81,7 @@ const lengthOf = body => body === null ? 0 : typeof body === "string" ? textBody
 /// Answers a request. Tells whether the connection can take another one; a promise of that when sending takes time.
 const answer = (id, { 0: method, 2: version }, response, stays) => {
     const { status } = response.record;
-    if (status === 0) return false;
+    if (status === 0) throw new TypeError("A response with status 0 can't be sent");
     const body = takeBody(response), head = writeHead(response, status, "OK");
     if (head.connection?.includes("close")) stays = false;
     const tail = head.connection === undefined ? `Connection: ${stays ? "keep-alive" : "close"}\r\n\r\n` : "\r\n";
@@ -142,7 +145,8 @@ const acceptConnections = async (listener, options) => {
         } catch (error) {
             if (`${error}`.includes("(os error 125)")) return;  // somebody has closed the listener
             report("Error accepting connection:", error);
-            await wait(100);
+            const isFull = `${error}`.includes("Too many open files");
+            await wait(isFull && httpCloseIdle() ? 10 : 100);
         }
     }
 };
