@@ -189,6 +189,13 @@ Async<Io<>> Stream::write(std::string bytes) {
     co_return Io<>();
 }
 
+Async<Io<bool>> Stream::ended() {
+    const auto self = shared_from_this();
+    if (const Io<std::string> arrived = co_await read(0); !arrived) co_return true;
+    char byte;
+    co_return receive(&byte, 1, true).bytes == 0;
+}
+
 bool Stream::is_quiet() {
     char byte;
     return socket_ && !reading_.taken() && receive(&byte, 1, true).would_block();

@@ -40,6 +40,8 @@ public:
     /// The same, and the peer learns that it hasn't got everything. It may lose what is still on its way.
     void reset();
 
+    /// Waits until the peer ends: true, or until something arrives, which stays unread.
+    Async<Io<bool>> ended();
     /// Neither closed by the peer nor anything unread.
     bool is_quiet();
     bool is_writing() const { return writing_.taken(); }

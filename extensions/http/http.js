@@ -13,7 +13,7 @@ import { WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
 export { upgradeWebSocket } from "quillmere-internal:websocket";
 
 const {
-    httpClose, httpCloseIdle, httpNextRequest, httpReset, httpSend, httpSendChunk, httpUnread, streamAccept,
+    httpClose, httpCloseIdle, httpGone, httpNextRequest, httpReset, httpSend, httpSendChunk, httpUnread, streamAccept,
 } = import.meta.native;
 const ops = __quillmere__;
 
@@ -41,23 +41,39 @@ const writeHead = (state, status, reason) => {
     return { text, length, connection };
 };
 
+/// Cancels a body whose reader has gone: one that has nothing to say for long would never notice. Who has only ended his
+/// own direction gets what comes within ten seconds.
+const watchReader = async (id, body) => {
+    if (!await httpGone(id)) return;
+    for (let sent = -1, silence = 0; silence < 100; await wait(100)) {
+        if (body.isDone) return;
+        silence = body.sent === sent ? silence + 1 : 0;
+        sent = body.sent;
+    }
+    body.isLost = true;
+    body.pieces.cancel(new Error("The client has gone"));
+};
+
 /// Sends a body as it comes, and tells whether it came whole. `length`: what the head has promised; undefined: nothing.
 const sendPieces = async (id, body, length, chunked) => {
-    const pieces = piecesOf(body);
-    let sent = 0;
+    const pieces = piecesOf(body), state = { __proto__: null, pieces, sent: 0, isDone: false, isLost: false };
+    watchReader(id, state);
     try {
         for (let bytes; (bytes = await pieces.pull()) !== undefined;) {
-            sent += bytes.length;
-            if (sent > length) throw new Error("The body is longer than its Content-Length");
+            state.sent += bytes.length;
+            if (state.sent > length) throw new Error("The body is longer than its Content-Length");
             const sending = chunked ? httpSendChunk(id, bytes) : httpSend(id, "", bytes);
             if (sending) await sending;
         }
+        if (state.isLost) return false;
         if (chunked) await httpSendChunk(id);
-        return length === undefined || sent === length;
+        return length === undefined || state.sent === length;
     } catch (error) {
         if (typeof error !== "string") report("Error in response body:", error);  // a text: the client has gone
         pieces.cancel(error);
         return false;
+    } finally {
+        state.isDone = true;
     }
 };
 
