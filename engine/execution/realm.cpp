@@ -1,5 +1,7 @@
 #include "engine/execution/realm.h"
 
+#include <algorithm>
+
 #include "engine/execution/builtin_table.h"
 #include "engine/objects/array.h"
 #include "engine/objects/inline_cache.h"
@@ -176,6 +178,11 @@ void set_default_global_bindings(Agent& agent, RealmRecord& realm) {
     }
 }
 
+}
+
+Value builtin_named(const RealmRecord& realm, std::string_view name) {
+    const auto* const found = std::ranges::find(global_bindings, name, &std::pair<std::string_view, Intrinsic>::first);
+    return found == std::end(global_bindings) ? Value() : Value(realm[found->second]);
 }
 
 ThrowOr<> return_this(Agent&, Value this_value, Arguments, Gc) { return this_value; }

@@ -48,6 +48,9 @@ struct RealmRecord {
     }
 };
 
+/// The builtin that a global name of ECMA-262 begins with; word 0: there is none.
+Value builtin_named(const RealmRecord& realm, std::string_view name);
+
 /// A realm with its intrinsics, its global object and the standard's global properties.
 Index<RealmRecord> create_realm(Agent& agent);
 

@@ -20,6 +20,8 @@ const {
     URLPattern, URLSearchParams, WritableStream, console, queueMicrotask, structuredClone,
 } = globalThis;
 for (const name of own) try { globalThis[name] = undefined; } catch {}  // some are read-only
+const { Date } = globalThis;
+globalThis.Date = class extends Date {};  // as fake timers do
 
 /// Runs something while all is changed; what it gives is compared with everything in its place.
 const results = [];

@@ -37,6 +37,11 @@ Compiler::Register Compiler::local(const Expression& node) const {
 void Compiler::read(const Identifier& name, bool or_undefined) {
     if (name.symbol == 0 || name.dynamic) {
         if (name.symbol == 0 && !name.dynamic && name.name == name_undefined) return load_undefined();
+        const SourceCodeHeapData& source = agent_.heap[source_];
+        if (source.embedded && !name.dynamic) {  // scripts may have replaced the global
+            if (const Value builtin = builtin_named(agent_.heap[source.realm], name_text(name.name)))
+                return load(builtin);
+        }
         at(name);
         const std::uint32_t text = text_constant(name.name);
         if (name.dynamic) return emit_wide(or_undefined ? Op::GetNameOrUndefined : Op::GetName, 0, text);
