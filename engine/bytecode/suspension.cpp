@@ -141,6 +141,13 @@ void complete(GeneratorHeapData& generator) {
 
 ThrowOr<> run_innermost(Agent& agent, const Scoped<Object>& outer, Value value, Gc gc);
 
+/// Whether every `yield*` hands an iterator's result on as it is, and nobody can tell whether it has looked at it.
+bool is_plain_step(const Agent& agent, Value result) {
+    if (result.tag() != Tag::Object) return false;
+    const ObjectRecord& object = agent.heap[Index<ObjectRecord>(result)];
+    return object.shape == agent.realm().iterator_result_shape && agent.heap.slots[object.slots][1] == boolean(false);
+}
+
 /// Runs a generator on. Afterwards its state tells whether it has yielded (the value is what it gave out) or ended.
 ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, Value value, Gc gc) {
     GeneratorHeapData& generator = generator_of(agent, *object);
@@ -184,7 +191,13 @@ ThrowOr<> run_innermost(Agent& agent, const Scoped<Object>& outer, Value value, 
         for (Value each = parent; each != *innermost; each = generator_of(agent, each).inner)
             generator_of(agent, each).state = GeneratorHeapData::SuspendedYield, parent = each;
         const bool ended = has_ended(agent, *innermost);
-        if (!answer.threw() && !ended && !generator_of(agent, *innermost).delegates) return answer;
+        if (!answer.threw() && !ended) {
+            const bool delegates = generator_of(agent, *innermost).delegates;
+            if (!delegates || is_plain_step(agent, answer.take())) {
+                generator_of(agent, *outer).delegates = delegates;
+                return answer;
+            }
+        }
 
         // The `yield*` goes on as if it had asked itself.
         GeneratorHeapData& waiting = generator_of(agent, parent);
