@@ -22,9 +22,9 @@ export const consumeBlob = (body, type) => consumed(body, bytes => toBlob([bytes
 const asRead = text => (text.charCodeAt(0) === 0xFEFF ? text.slice(1) : text).toWellFormed();
 export const consumeText = body => {
     const source = staticSource(body);
-    if (typeof source !== "string") return consumed(body, toText);
+    if (source === undefined) return consumed(body, toText);
     spend(body);
-    return resolved(asRead(source));
+    return resolved(typeof source === "string" ? asRead(source) : toText(source));
 };
 export const consumeJson = body => upon(consumeText(body), parseJSON, fail);
 
