@@ -10,7 +10,8 @@
 //     }
 //
 // Such a function runs at once, up to its first wait. Its parameters are values: after a wait, references may be gone,
-// and so may everything else that the function doesn't hold. An exception that leaves it ends the process.
+// and so may everything else that the function doesn't hold. One that can fail has failed with ENOMEM where memory is
+// missing; any other exception that leaves it ends the process.
 //
 // g++ 12 frees some temporaries of a statement with `co_await` twice. So whatever the call is given that owns memory
 // has a name: no braces with members, no lambda with captures. And no `co_await` stands within a lambda's capture list.
@@ -19,10 +20,12 @@
 #include <exception>
 #include <list>
 #include <memory>
+#include <new>
 #include <optional>
 #include <utility>
 
 #include "io/channel.h"
+#include "io/io_error.h"
 #include "io/thread_pool.h"
 
 namespace quillmere {
@@ -41,7 +44,6 @@ struct Running {
     inline ~Running();
 
     std::suspend_never initial_suspend() { return {}; }
-    [[noreturn]] void unhandled_exception() { std::terminate(); }
     auto final_suspend() noexcept {
         struct Return {
             bool await_ready() noexcept { return false; }
@@ -93,11 +95,24 @@ template <class T>
 struct RunningWithResult : Running {
     std::optional<T> result;
     void return_value(T value) { result.emplace(std::move(value)); }
+    /// Whoever can fail has failed where memory is missing.
+    void unhandled_exception() noexcept {
+        try {
+            throw;
+        } catch (const std::bad_alloc&) {
+            if constexpr (std::constructible_from<T, std::unexpected<IoError>>)
+                return (void)result.emplace(std::unexpected(system_error(ENOMEM)));
+            if constexpr (std::constructible_from<T, std::unexpected<std::string>>)
+                return (void)result.emplace(std::unexpected(system_error(ENOMEM).text));
+        }
+        std::terminate();
+    }
     T take() { return *std::move(result); }
 };
 template <>
 struct RunningWithResult<void> : Running {
     void return_void() {}
+    [[noreturn]] void unhandled_exception() { std::terminate(); }
     void take() {}
 };
 

@@ -91,6 +91,14 @@ TEST_F(AsyncTest, EndsWithItsChannel) {
     EXPECT_FALSE(channel->run_ready());
 }
 
+TEST_F(AsyncTest, FailsWhereMemoryIsMissing) {
+    const auto fill = []() -> Async<Io<std::string>> {
+        throw std::bad_alloc();
+        co_return "";
+    };
+    EXPECT_EQ(fill().await_resume().error().code, ENOMEM);
+}
+
 TEST_F(AsyncTest, WaitsForThePool) {
     std::string text;
     const auto ask = [&](std::string question) -> Async<> {
