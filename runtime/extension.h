@@ -16,6 +16,7 @@ struct Extension {
     std::span<const Op> native_ops;           // properties of `import.meta.native`, which only embedded sources have
     const ScriptSource* scripts = nullptr;    // evaluated at start-up or when they are needed, in order
     const ScriptSource* modules = nullptr;    // imported by specifier
+    bool on_main_thread = false;              // workers do without it
 };
 
 }

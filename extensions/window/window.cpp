@@ -148,6 +148,7 @@ constinit const Extension window_extension{
     .name = "quillmere:window",
     .ops = ops,
     .modules = window_modules,
+    .on_main_thread = true,
 };
 
 }

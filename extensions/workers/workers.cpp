@@ -8,10 +8,13 @@ namespace quillmere {
 
 namespace {
 
-/// Every extension but the window: only the main thread has one.
 std::span<const Extension> worker_profile() {
-    const std::span<const Extension> all = reference_profile();
-    return all.first(all.size() - 1);
+    static const std::vector<Extension> profile = [] {
+        std::vector<Extension> all(reference_profile().begin(), reference_profile().end());
+        std::erase_if(all, [](const Extension& extension) { return extension.on_main_thread; });
+        return all;
+    }();
+    return profile;
 }
 
 ThrowOr<std::uint32_t> op_worker_spawn(Agent& agent, Workers& workers, Text specifier, Text name, Text type) {

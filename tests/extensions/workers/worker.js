@@ -34,6 +34,12 @@ for (const data of [
 }
 check(() => worker.postMessage(() => 1), "DataCloneError: Function objects cannot be cloned");
 
+// A worker can do all but open windows.
+{
+    const here = Object.getOwnPropertyNames(__quillmere__), there = await ask(worker, "operations");
+    check(() => here.filter(name => there.includes(name) === name.startsWith("internal_window_")), []);
+}
+
 // What is transferred is gone here.
 {
     const { buffer } = new Uint8Array([1, 2, 3]);
