@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 #include <poll.h>
+#include <sys/wait.h>
 
 using namespace quillmere;
 
@@ -17,4 +18,14 @@ TEST(Child, KeepsWhatItHasLeftThoughItsOwnChildrenWriteOn) {
     EXPECT_EQ(child->end->code, 0);
     EXPECT_TRUE(child->pipes[1].end);
     EXPECT_LT(child->pipes[1].read.size(), 100'000);
+}
+
+TEST(Child, GetsNoDescriptorsButItsStreams) {
+    const Descriptor open(dup(0));  // as somebody else opens them
+    const std::string path = "/proc/self/fd/" + std::to_string(open.number());
+    Io<Child> child = start_program({.program = "test", .arguments = {"!", "-e", path}});
+    ASSERT_TRUE(child);
+    siginfo_t end;
+    ASSERT_EQ(waitid(P_PIDFD, static_cast<id_t>(child->process.number()), &end, WEXITED), 0);
+    EXPECT_EQ(end.si_status, 0);
 }

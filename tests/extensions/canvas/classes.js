@@ -76,3 +76,8 @@ assertText(matrix.translate(1).scale(2), "matrix(4, 0, 0, 8, 12, 20)");
 assertEqual(matrix.translateSelf(1, 1).scaleSelf(0.5, 0.25), matrix);
 assertText([matrix.toFloat32Array(), matrix.isIdentity, matrix.m41], "1,0,0,1,12,24,false,12");
 assertText(Object.values(matrix.rotateSelf(90).transformPoint({ x: 1, y: 0 })), "12,25");
+
+// Canvases that nobody has any more don't stay.
+const make = () => new OffscreenCanvas(500, 500).rid, lost = make();
+for (let i = 0; i < 100; i++) make();
+assertEqual(__quillmere__.internal_canvas_get_width(lost), 0);

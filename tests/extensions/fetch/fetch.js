@@ -40,6 +40,8 @@ const pages = {
     "/two-lines": ["HTTP/1.1 200 OK\r\nX-A: a\nX-B: b\r\nX-C: c\r\nContent-Length: 0\r\n\r\n"],
     "/two-reasons": ["HTTP/1.1 200 OK\nX-B: b\r\nContent-Length: 0\r\n\r\n"],
     "/silent": [stay],
+    "/too-much": ["HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nokHTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nevil", stay],
+    "/elsewhere": [`HTTP/1.1 307 Repeat\r\nLocation: http://localhost:${listener.localAddr.split(":")[1]}/end\r\n\r\n`],
 };
 const requests = [];
 const serveConnection = async id => {
@@ -85,6 +87,9 @@ for (const [path, wanted] of [
 connections = 0;
 for (const path of ["/none", "/", "/none", "/again"]) await read(path);
 assertEqual(connections <= 1, true);
+
+// What a server sends beyond its answer is nobody's.
+assertEqual(await read("/too-much") + await read("/"), "200 ok200 hello");
 
 // Headers that speak of the bytes on the wire don't depend on how those arrive: they stay until the body is read and
 // decoded, and what the cache wants is read at once.
@@ -151,6 +156,10 @@ assertEqual((await ask("/repeat", { method: "PUT", body: "abc" })).match(/PUT \S
 const upload = { method: "POST", duplex: "half", body: new Blob(["abc"]).stream() };
 assertEqual(await reasonOf(read("/repeat", upload)), "TypeError: Network error < Error: A body from a stream cannot be sent again");
 assertEqual((await ask("/again", { method: "PATCH" })).includes("Content-Length: 0|"), true);
+
+// Secrets stay with the server that they were meant for.
+assertEqual((await ask("/elsewhere", { headers: { Authorization: "secret" } })).match(/GET \S+|secret/g).join(),
+    "GET /elsewhere,secret,GET /end");
 
 // An abort ends whatever waits, and the program with it.
 for (const path of ["/silent", "/cut"]) {

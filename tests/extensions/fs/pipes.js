@@ -21,12 +21,14 @@ await withFolder(async folder => {
     assertEqual(await last, 5);
 
     let waiting = 300;  // more than there are threads
-    for (let i = waiting; i-- > 0;) readFile(path).then(() => waiting--);
+    const silent = `${folder}/silent`;
+    new Command("mkfifo", { args: [silent] }).outputSync();
+    for (let i = waiting; i-- > 0;) readFile(silent).then(() => waiting--);
     writeTextFileSync(`${folder}/file`, "content");
     assertEqual(await readTextFile(`${folder}/file`), "content");
     assertEqual(waiting, 300);
     while (waiting > 0) {
-        openSync(path, "r+").close();
+        openSync(silent, "r+").close();
         await new Promise(resolve => setTimeout(resolve, 1));
     }
 });

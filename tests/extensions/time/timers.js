@@ -36,7 +36,7 @@ try {
 }
 check(() => thrown instanceof TypeError, true);
 
-await sleep(60);
+while (ticks < 2) await sleep(1);
 check(() => events.join(), "zero with words,negative,text,fraction,tick,job,tick,job");
 check(() => setTimeout.length, 2);
 check(() => Object.keys(globalThis).includes("setTimeout"), false);
