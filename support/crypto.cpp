@@ -85,10 +85,34 @@ bool is_same(Bytes left, Bytes right) {
     return left.size() == right.size() && CRYPTO_memcmp(left.data(), right.data(), left.size()) == 0;
 }
 
+namespace {
+
+/// RFC 5869, by hand, since OpenSSL refuses an info of more than 32 KiB.
+void derive_hkdf(const Derivation& derivation, std::span<std::uint8_t> result) {
+    const std::size_t size = digest_size(derivation.hash);
+    SecretArray<max_digest_size> key, block;
+    hmac(derivation.hash, derivation.salt, derivation.secret, key.data());
+    Secret message(size);  // the block before, the info, the number of this block
+    message.insert(message.end(), derivation.info.begin(), derivation.info.end());
+    message.push_back(0);
+    Bytes hashed = Bytes(message).subspan(size);  // nothing stands before the first
+    while (!result.empty()) {
+        ++message.back();
+        hmac(derivation.hash, std::span(key).first(size), hashed, block.data());
+        std::copy_n(block.begin(), size, message.begin());
+        hashed = message;
+        const std::size_t part = std::min(size, result.size());
+        std::copy_n(block.begin(), part, result.begin());
+        result = result.subspan(part);
+    }
+}
+
+}
+
 void derive(const Derivation& derivation, std::span<std::uint8_t> result) {
-    static EVP_KDF* const methods[] = {EVP_KDF_fetch(nullptr, "PBKDF2", nullptr),
-                                       EVP_KDF_fetch(nullptr, "HKDF", nullptr)};
-    const Owned<EVP_KDF_CTX> context(EVP_KDF_CTX_new(methods[derivation.method]));
+    if (derivation.method == Derivation::Hkdf) return derive_hkdf(derivation, result);
+    static EVP_KDF* const pbkdf2 = EVP_KDF_fetch(nullptr, "PBKDF2", nullptr);
+    const Owned<EVP_KDF_CTX> context(EVP_KDF_CTX_new(pbkdf2));
     const auto octets = [](const char* name, Bytes bytes) {
         static std::uint8_t nothing;  // OpenSSL takes a null pointer for a missing parameter
         return OSSL_PARAM_construct_octet_string(

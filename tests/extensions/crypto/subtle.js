@@ -168,6 +168,7 @@ await check([
         "3cb25f25faacd57a90434f64d0362f2a2d2d0a90cf1a5a4c5db02d56ecc4c5bf34007208d5b887185865"],
     [async () => (await subtle.deriveBits(hkdf, secret, 65280)).byteLength, "8160"],
     [() => subtle.deriveBits(hkdf, secret, 65288), "OperationError: HKDF: length is too long"],
+    [async () => (await subtle.deriveBits({ ...hkdf, info: new Uint8Array(40000) }, secret, 64)).byteLength, "8"],
     [async () => show(await subtle.deriveBits({ ...hkdf, salt: bytes("") }, secret, 64)) ===
         show(await subtle.deriveBits({ ...hkdf, salt: new Uint8Array(32) }, secret, 64)), "true"],
     [async () => await shared(one, other) === await shared(other, one), "true"],
