@@ -43,7 +43,7 @@ bool store(Caches& caches, const std::string& name, const cached::Response& resp
 constexpr std::string_view one_response =
     "SELECT response_data FROM cache_entries WHERE cache_name = ? AND request_key = ?";
 constexpr std::string_view all_responses =
-    "SELECT response_data FROM cache_entries WHERE cache_name = ? ORDER BY created_at";
+    "SELECT response_data FROM cache_entries WHERE cache_name = ? ORDER BY rowid";
 constexpr std::string_view any_response = "SELECT response_data FROM cache_entries WHERE request_key = ? LIMIT 1";
 
 /// The records that can be read.
@@ -114,7 +114,7 @@ std::vector<std::string> cache_keys(Caches& caches, GivenText name) {
     std::vector<std::string> urls;
     if (!name) return urls;
     const auto texts =
-        caches.texts("SELECT request_data FROM cache_entries WHERE cache_name = ? ORDER BY created_at", {*name});
+        caches.texts("SELECT request_data FROM cache_entries WHERE cache_name = ? ORDER BY rowid", {*name});
     for (cached::Request& request : records<cached::Request>(texts)) urls.push_back(std::move(request.url));
     return urls;
 }

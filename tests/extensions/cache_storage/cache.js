@@ -35,6 +35,13 @@ if (typeof Response === "function") {
     assertEqual(await (await caches.match("http://a.test/x")).text(), "later");
     assertEqual((await cache.matchAll()).length + (await cache.keys()).join(), "1http://a.test/x");
     assertEqual(await cache.match("http://a.test/x?"), undefined);
+    const post = new Request("http://a.test/x", { method: "POST" });
+    assertEqual(await cache.match(post), undefined);
+    await assertRejects(cache.put(post, new Response("")), "TypeError: A cache keeps no answer to POST");
+    await cache.put("http://a.test/links", new Response("", { headers: [["Link", "a"], ["Link", "b"]] }));
+    assertEqual((await cache.match("http://a.test/links")).headers.get("link"), "a, b");
+    await cache.put("http://a.test/failed", Response.error());
+    assertEqual((await cache.match("http://a.test/failed")).type, "error");
     await assertRejects(cache.add("data:nothing"), "TypeError: Network error");
     assertThrows(() => cache.put("/", {}), "TypeError: Not a callable object");
 }
