@@ -17,6 +17,7 @@ using namespace std::chrono_literals;
 constexpr std::chrono::milliseconds patience = 5s;
 
 thread_local std::vector<sqlite3*> open_connections;
+thread_local std::vector<KeptStatements*> kept_statements;
 
 /// What went wrong last, and where in the text if SQLite knows. It has read the part that begins at `start`.
 std::string last_error(sqlite3* connection, std::string_view text, std::size_t start = 0) {
@@ -28,12 +29,11 @@ std::string last_error(sqlite3* connection, std::string_view text, std::size_t s
 
 /// The first statement of `rest`, the end of a text, which moves behind it; none: nothing but white space and comments
 /// was left.
-Result<StatementHandle> compile(sqlite3* connection, std::string_view text, std::string_view& rest) {
+Result<StatementHandle> compile(sqlite3* connection, const std::string& text, std::string_view& rest) {
     const char* behind = rest.data();
     sqlite3_stmt* compiled = nullptr;
-    // SQLite refuses what is longer, whole or not.
-    const int size = static_cast<int>(std::min<std::size_t>(rest.size(), INT_MAX));
-    const int status = sqlite3_prepare_v3(connection, rest.data(), size, 0, &compiled, &behind);
+    // It reads up to the NUL. With a size it would first copy all of `rest`, for each statement of a long text.
+    const int status = sqlite3_prepare_v3(connection, rest.data(), -1, 0, &compiled, &behind);
     if (status != SQLITE_OK)
         return std::unexpected(last_error(connection, text, static_cast<std::size_t>(rest.data() - text.data())));
     rest.remove_prefix(static_cast<std::size_t>(behind - rest.data()));
@@ -58,11 +58,13 @@ void Close::operator()(sqlite3* connection) const {
     sqlite3_close_v2(connection);
 }
 
+KeptStatements::KeptStatements() { kept_statements.push_back(this); }
+KeptStatements::~KeptStatements() { std::erase(kept_statements, this); }
+
 void close_all() {
-    for (sqlite3* const connection : open_connections) {
-        while (sqlite3_stmt* const statement = sqlite3_next_stmt(connection, nullptr)) sqlite3_finalize(statement);
-        sqlite3_close_v2(connection);
-    }
+    // Only ours: virtual tables have statements, too, and finalize them themselves.
+    for (KeptStatements* const kept : kept_statements) kept->list.clear();
+    for (sqlite3* const connection : open_connections) sqlite3_close_v2(connection);
     open_connections.clear();
 }
 
@@ -154,26 +156,36 @@ std::optional<Connection> Connection::open(const std::string& name, Access acces
     return connection;
 }
 
+void Connection::give_up_when(int (*is_over)(void*), void* context) {
+    constexpr int steps_between = 100'000;
+    sqlite3_progress_handler(handle_.get(), steps_between, is_over, context);
+}
+
 Result<Statement> Connection::prepare(std::string_view sql) {
     constexpr std::size_t most_kept = 128;
-    const auto known = std::ranges::find(kept_, sql, &Kept::sql);
-    if (known != kept_.end()) {
-        kept_.splice(kept_.begin(), kept_, known);
+    auto& list = kept_->list;
+    // SQLite compiles a kept statement anew when a database changes that it uses. Another one may get a table of that
+    // name, which the text would mean from then on.
+    const bool is_alone = !sqlite3_db_name(handle_.get(), 2);  // behind "main" and "temp"
+    const auto known = is_alone ? std::ranges::find(list, sql, &KeptStatements::Kept::sql) : list.end();
+    if (known != list.end()) {
+        list.splice(list.begin(), list, known);
         return Statement(StatementHandle(known->handle.get(), EndStatement{.stays = true}));
     }
     // SQLite would ignore what stands behind it.
     if (sql.contains('\0')) return std::unexpected("The statement text holds a NUL character");
-    std::string_view rest = sql;
-    auto handle = compile(handle_.get(), sql, rest);
+    std::string text(sql);
+    std::string_view rest = text;
+    auto handle = compile(handle_.get(), text, rest);
     if (!handle) return std::unexpected(handle.error());
     if (!*handle) return std::unexpected("The statement text is empty");
-    const auto second = compile(handle_.get(), sql, rest);
+    const auto second = compile(handle_.get(), text, rest);
     if (!second) return std::unexpected(second.error());
     if (*second) return std::unexpected("Multiple statements provided");
-    if (!is_repeatable(sql)) return Statement(*std::move(handle));
-    kept_.push_front({std::string(sql), *std::move(handle)});
-    if (kept_.size() > most_kept) kept_.pop_back();
-    return Statement(StatementHandle(kept_.front().handle.get(), EndStatement{.stays = true}));
+    if (!is_alone || !is_repeatable(sql)) return Statement(*std::move(handle));
+    list.push_front({std::move(text), *std::move(handle)});
+    if (list.size() > most_kept) list.pop_back();
+    return Statement(StatementHandle(list.front().handle.get(), EndStatement{.stays = true}));
 }
 
 std::optional<std::vector<std::string>> Connection::texts(std::string_view sql, std::initializer_list<Field> values) {
@@ -188,10 +200,10 @@ std::optional<std::vector<std::string>> Connection::texts(std::string_view sql, 
     return good ? std::optional(std::move(texts)) : std::nullopt;
 }
 
-Result<> Connection::execute(std::string_view batch) {
+Result<> Connection::execute(const std::string& batch) {
     if (batch.contains('\0')) return std::unexpected("The text holds a NUL character");
-    while (true) {
-        const auto statement = compile(handle_.get(), batch, batch);
+    for (std::string_view rest = batch;;) {
+        const auto statement = compile(handle_.get(), batch, rest);
         if (statement && !*statement) return {};
         const int status = statement ? sqlite3_step(statement->get()) : SQLITE_ERROR;
         if (status != SQLITE_ROW && status != SQLITE_DONE) return std::unexpected(sqlite3_errmsg(handle_.get()));

@@ -36,6 +36,18 @@ struct EndStatement {
 };
 using StatementHandle = std::unique_ptr<sqlite3_stmt, EndStatement>;
 
+/// The compiled statements that a connection keeps, the one used last in front. close_all() finds them.
+struct KeptStatements {
+    struct Kept {
+        std::string sql;
+        StatementHandle handle;
+    };
+    std::list<Kept> list;
+
+    KeptStatements();
+    ~KeptStatements();
+};
+
 /// One run of a statement. It must end before its connection.
 class Statement {
 public:
@@ -66,10 +78,13 @@ public:
     /// Opens a file, made when it is missing, or what else SQLite knows by a name: ":memory:", "file:..." with options.
     static std::optional<Connection> open(const std::string& name, Access access = Access::Write);
 
+    /// Statements that run long ask now and then whether to give up.
+    void give_up_when(int (*is_over)(void*), void* context);
+
     /// The one statement of a text, ready to bind. The 128 used last stay compiled.
     Result<Statement> prepare(std::string_view sql);
     /// Runs all statements of a text. When one fails, those behind it don't run.
-    Result<> execute(std::string_view batch);
+    Result<> execute(const std::string& batch);
     /// Runs one statement with these values and hands each row to `take_row(const Statement&)`. False: it failed.
     bool query(std::string_view sql, std::initializer_list<Field> values, auto&& take_row) {
         auto statement = prepare(sql);
@@ -104,12 +119,8 @@ public:
 private:
     explicit Connection(sqlite3* handle) : handle_(handle) {}
 
-    struct Kept {
-        std::string sql;
-        StatementHandle handle;
-    };
     std::unique_ptr<sqlite3, Close> handle_;
-    std::list<Kept> kept_;  // the one used last in front
+    std::unique_ptr<KeptStatements> kept_ = std::make_unique<KeptStatements>();
 };
 
 /// A database that the program itself keeps. It is opened when it is first needed; when that fails, the next need tries

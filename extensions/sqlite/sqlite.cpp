@@ -4,6 +4,7 @@
 #include <atomic>
 #include <cmath>
 
+#include "engine/execution/job.h"
 #include "engine/objects/array.h"
 #include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
@@ -71,6 +72,8 @@ ThrowOr<sqlite::Connection> open(Agent& agent, const GivenText& name, sqlite::Ac
     if (!name) return agent.throw_type_error("Filename must be a string");
     auto connection = sqlite::Connection::open(*name, access);
     if (!connection) return fail(agent, "Failed to open database");
+    // Nothing else ends the statement of a worker that is terminated.
+    connection->give_up_when([](void* heap) { return int{static_cast<quor::Heap*>(heap)->is_stopped()}; }, &agent.heap);
     return *std::move(connection);
 }
 
@@ -239,7 +242,14 @@ constexpr Op ops[] = {
     {"sqlite_database_sync_function", op<database_function>, 4},
     {"sqlite_database_sync_open", op<database_open>, 3},
 };
+/// cleanUp(registry)
+ThrowOr<> clean_up(Agent& agent, Value, Arguments arguments, Gc gc) {
+    TRY(quor::clean_up_registry(agent, quor::Object(arguments[0]), gc));
+    return quor::undefined;
+}
+
 constexpr Op native_ops[] = {
+    {"cleanUp", clean_up, 1},
     {"sqliteAll", run_all<RowObjects>, 3},
     {"sqliteGet", run_get<RowObjects>, 3},
     {"sqliteRun", run_run<RowObjects>, 3},

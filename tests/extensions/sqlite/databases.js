@@ -100,6 +100,15 @@ assertEqual(asText([echo.all(1), echo.get(1), echo.run(1), echo.sourceSQL, [...e
 assertThrows(() => db.prepare("SELECT ? AS x").get({ toString: () => db.close() }),
     "Error: Database is closed or does not exist");
 
+// A name means the table that it names now, though the same text has run with another one. The virtual table stays open
+// until the program ends.
+const names = new DatabaseSync(":memory:"), clear = () => names.prepare("DELETE FROM jobs").run().changes;
+names.exec("ATTACH ':memory:' AS archive; CREATE TABLE archive.jobs (name)");
+assertEqual(clear(), 0);
+names.exec("CREATE TABLE main.jobs (name); INSERT INTO main.jobs VALUES ('new')");
+assertEqual(clear(), 1);
+names.exec("CREATE VIRTUAL TABLE words USING fts5(body); INSERT INTO words VALUES ('two words')");
+
 // Statements that scripts have forgotten leave nothing behind: their numbers name nothing any more.
 const other = new DatabaseSync("file:shared?mode=memory&cache=shared", { readOnly: false });
 other.exec("CREATE TABLE t (a)");
