@@ -6,6 +6,7 @@
 #include <numeric>
 #include <span>
 #include <tuple>
+#include <utility>
 
 #include "extensions/canvas/pixels.h"
 #include "extensions/canvas/shading.h"
@@ -19,20 +20,70 @@ constexpr cairo_operator_t operators[] = {
 #include "extensions/canvas/modes.def"
 };
 
+/// A context that has seen an error would do nothing ever after. What else makes errors is kept from Cairo.
+void check(cairo_t* cr) {
+    if (cairo_status(cr) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+}
+
 /// Whether a mode also changes what lies outside of a shape, as far as the clip lets it.
 bool reaches_beyond(Mode mode) {
     return mode == Mode::SourceIn || mode == Mode::SourceOut || mode == Mode::DestinationIn ||
            mode == Mode::DestinationAtop;
 }
 
+/// What is drawn while it lives becomes a source. It ignores the clip.
+class Layer {
+public:
+    explicit Layer(cairo_t* cr) : cr_(cr) { cairo_push_group(cr), cairo_reset_clip(cr); }
+    ~Layer() {
+        if (cr_) take();
+    }
+    Source take() { return Source(cairo_pop_group(std::exchange(cr_, nullptr))); }
+
+private:
+    cairo_t* cr_;
+};
+
+/// Whether Cairo would lose the source's place: with modes that reach beyond the shape, under a clip of any other form than
+/// rectangles.
+bool needs_steps(const Canvas& canvas) {
+    if (!reaches_beyond(canvas.state.global_composite_operation)) return false;
+    cairo_rectangle_list_t* const clip = cairo_copy_clip_rectangle_list(canvas.cairo.get());
+    const bool is_simple = clip->status == CAIRO_STATUS_SUCCESS;
+    cairo_rectangle_list_destroy(clip);
+    return !is_simple;
+}
+
+/// Mixes what `paint` draws, as one shape, with a copy of the canvas. Then the clip chooses between that and the canvas.
+void mix_in_steps(Canvas& canvas, auto&& paint) {
+    struct KeptMode {
+        Mode& place;
+        const Mode mode = place;
+        ~KeptMode() { place = mode; }
+    };
+    cairo_t* const cr = canvas.cairo.get();
+    const KeptMode kept{canvas.state.global_composite_operation};
+    Layer drawn(cr);
+    kept.place = Mode::SourceOver;
+    paint();
+    const Source shape = drawn.take();
+    Layer copy(cr);
+    cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
+    cairo_set_source_surface(cr, canvas.surface.get(), 0, 0);
+    cairo_paint(cr);
+    cairo_set_operator(cr, operators[static_cast<int>(kept.mode)]);
+    cairo_set_source(cr, shape.get());
+    cairo_paint(cr);
+    const Source mixed = copy.take();
+    cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
+    cairo_set_source(cr, mixed.get());
+    cairo_paint(cr);
+    check(cr);
+}
+
 void set_color(cairo_t* cr, Color color, float alpha) {
     const auto held = [](float channel) { return channel > 0 ? std::min(channel, 1.f) : 0; };  // NaN is 0
     cairo_set_source_rgba(cr, held(color.r), held(color.g), held(color.b), held(color.a) * alpha);
-}
-
-/// A context that has seen an error would do nothing ever after. What else makes errors is kept from Cairo.
-void check(cairo_t* cr) {
-    if (cairo_status(cr) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
 }
 
 void clear_within_clip(cairo_t* cr) {
@@ -143,21 +194,11 @@ cairo_surface_t* premultiplied(const Image& image) {
     return image.premultiplied.get();
 }
 
-/// Whether Cairo can paint an image on a rectangle, through a transform from there to the image's pixels. It counts them
-/// in 16 bits; where it had to go further there is nothing to see, but it would end in an error.
-bool can_show(cairo_t* cr, const Transform& to_image, const Transform& transform, Point corner, Point size) {
-    constexpr double most = 32000;
+/// Whether Cairo can paint an image through a transform from the largest canvas to its pixels. It counts them in 16 bits;
+/// what goes further would end in an error that the canvas never gets over.
+bool can_show(const Transform& to_image) {
     const double step = std::abs(to_image.a) + std::abs(to_image.b) + std::abs(to_image.c) + std::abs(to_image.d);
-    if (step * longest_side + std::abs(to_image.e) + std::abs(to_image.f) < most) return true;
-    trace_rect(cr, transform, corner, size);
-    const Area area = touched(cr, nullptr);
-    const double left = area.x, top = area.y, right = left + area.width, bottom = top + area.height;
-    return step < most && area.width > 0 && area.height > 0 &&
-           std::ranges::all_of(std::to_array<Point>({{left, top}, {right, top}, {left, bottom}, {right, bottom}}),
-                               [&](Point place) {
-                                   place = to_image(place);
-                                   return std::abs(place.x) < most && std::abs(place.y) < most;
-                               });
+    return step * longest_side + std::abs(to_image.e) + std::abs(to_image.f) < 32000;
 }
 
 /// The source that paints an image through a transform from pixels of the canvas to its own.
@@ -186,6 +227,7 @@ bool set_tiles(cairo_t* cr, const Shading& shading, const State& state) {
 
 /// Paints what `trace(cr, transform)` makes Cairo's path, under its shadow if there is one.
 void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, auto&& trace) {
+    if (needs_steps(canvas)) return mix_in_steps(canvas, [&] { paint_shape(canvas, paint, is_stroke, trace); });
     const State& state = canvas.state;
     cairo_t* const cr = begin(canvas);
     if (!cr || (is_stroke && !set_pen(cr, state))) return;
@@ -310,6 +352,9 @@ void clear_rect(Canvas& canvas, Point corner, Point size) {
 }
 
 void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show) {
+    // It may draw one part after the other, of which each would wipe out those before.
+    if (reaches_beyond(canvas.state.global_composite_operation))
+        return mix_in_steps(canvas, [&] { draw(canvas, color, show); });
     cairo_t* const cr = begin(canvas);
     if (!cr) return;
     set_color(cr, color, canvas.state.global_alpha);
@@ -325,6 +370,8 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
     cairo_surface_t* const surface = premultiplied(image);
     const double sum = from.x + from.y + from_size.x + from_size.y + to.x + to.y + to_size.x + to_size.y;
     if (!surface || !std::isfinite(sum) || from_size.x * from_size.y * to_size.x * to_size.y == 0) return;
+    if (needs_steps(canvas))
+        return mix_in_steps(canvas, [&] { draw_image(canvas, image, from, from_size, to, to_size); });
     cairo_t* const cr = begin(canvas);
     if (!cr) return;
     const State& state = canvas.state;
@@ -335,11 +382,14 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
     if (!to_image.is_invertible()) return;
     const bool is_whole = from == Point{} && from_size == Point{double(image.width), double(image.height)};
     const bool is_bounded = !reaches_beyond(state.global_composite_operation);
-    if (!can_show(cr, to_image, state.transform, to, to_size)) {
-        if (is_bounded) return;
+    if (!can_show(to_image)) {
         trace_rect(cr, state.transform, to, to_size);
-        cairo_set_source_rgba(cr, 0, 0, 0, 0);
-        return cairo_fill(cr);
+        const Area area = touched(cr, nullptr);
+        const Shading once{.kind = Shading::Kind::Pattern, .repetition = Shading::Repetition::None};
+        const Surface picture = pattern_picture(once, surface, to_image.inverse(), state.global_alpha, area);
+        cairo_set_source_surface(cr, picture.get(), area.x, area.y);
+        cairo_fill(cr);
+        return check(cr);
     }
     if (is_whole && is_bounded && !state.transform.is_upright()) {
         // The source's own edges are as smooth as a rectangle's around it, and take less than half the time.

@@ -68,7 +68,6 @@ Image decode_png(std::string_view file) {
     for (int pass = 0; pass < passes; ++pass) {
         for (std::size_t y = 0; y < image.height; ++y) png_read_row(png, bytes(image) + row * y, nullptr);
     }
-    png_read_end(png, nullptr);
     return image;
 }
 
@@ -87,7 +86,11 @@ Image decode_jpeg(std::string_view file) {
         fail(reason);
     };
     reader.errors.emit_message = [](j_common_ptr warned, int level) {
-        if (level < 0 && warned->err->msg_code == JWRN_JPEG_EOF) warned->err->error_exit(warned);
+        // A missing end mark costs no pixels; missing data does.
+        const int code = warned->err->msg_code;
+        const bool may_lack_scans = reinterpret_cast<j_decompress_ptr>(warned)->progressive_mode;
+        if (level < 0 && (code == JWRN_HIT_MARKER || (code == JWRN_JPEG_EOF && may_lack_scans)))
+            warned->err->error_exit(warned);
     };
     jpeg_create_decompress(&jpeg);
     // Each scan goes through the whole picture, and a small file may hold thousands.

@@ -72,7 +72,9 @@ void Path::cubic_to(Point control1, Point control2, Point to) {
 
 void Path::arc(const Transform& transform, double start, double sweep) {
     const auto on_circle = [](double angle) { return Point{std::cos(angle), std::sin(angle)}; };
-    line_to(transform(on_circle(start)));
+    const Point begin = transform(on_circle(start));
+    if (!is_finite(begin)) return;  // a path can't begin with an arc
+    line_to(begin);
     const int pieces = static_cast<int>(std::ceil(std::abs(sweep) / (pi / 2) - 1e-9));
     const double step = sweep / pieces, reach = 4. / 3 * std::tan(step / 4);
     for (int i = 0; i < pieces; ++i) {

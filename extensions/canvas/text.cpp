@@ -115,7 +115,11 @@ std::optional<Layout> lay_out(Fonts& fonts, const State& state, const std::strin
         layout.blanks += u_isUWhiteSpace(static_cast<UChar32>(utf::next(text, at)));
     layout.has_glyphs = layout.blanks < layout.characters;
 
-    const std::u16string units = utf::to_utf16(text);
+    std::u16string units = utf::to_utf16(text);
+    for (std::size_t at = 0; (at = units.find(u"\r\n", at)) != units.npos;) units.erase(at, 1);
+    // Fonts would show boxes for tabs and the like.
+    const auto is_control = [](char16_t unit) { return unit != u'\n' && u_charType(unit) == U_CONTROL_CHAR; };
+    std::ranges::replace_if(units, is_control, u' ');
     for (std::u16string_view rest = units;;) {
         const std::size_t end = rest.find(u'\n');
         layout.lines.push_back(lay_out(*faces, rest.substr(0, end)));

@@ -51,6 +51,7 @@ std::string meaning_of(const SDL_Keysym& key) {
         return std::string(name.empty() ? "Unidentified" : name);
     }
     if (key.sym <= 0) return "Unidentified";
+    if (key.sym == SDLK_SCANCODE_MASK) return "Dead";  // an accent that waits for its letter
     const bool is_upper = bool(key.mod & KMOD_SHIFT) != bool(key.mod & KMOD_CAPS);
     std::string text;
     utf::append(text, static_cast<char32_t>(is_upper ? u_toupper(key.sym) : key.sym));

@@ -78,9 +78,9 @@ Result<NativeHandle> NativeWindow::handle() const {
 
 Result<> NativeWindow::present(Picture picture) {
     picture_ = std::move(picture);
+    wait_for_turn();
     // What nobody sees now is painted when it appears.
     if (sdl_.SDL_GetWindowFlags(window_.get()) & (SDL_WINDOW_HIDDEN | SDL_WINDOW_MINIMIZED)) return {};
-    wait_for_turn();
     return paint();
 }
 
