@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <new>
 #include <numeric>
 #include <span>
@@ -147,6 +148,56 @@ void with_matrix(cairo_t* cr, const Transform& transform, auto&& use) {
     cairo_identity_matrix(cr);
 }
 
+/// Strokes Cairo's path, which is lost. Many points take Cairo time by the square of them, so long lines are drawn piece by
+/// piece onto one mask. Each piece begins with the last stretch of the one before, for the join.
+void stroke_path(cairo_t* cr, const State& state) {
+    constexpr int piece = 200, long_path = 10 * piece;
+    const auto stroke = [&] { with_matrix(cr, state.transform, [&] { cairo_stroke(cr); }); };
+    const auto copied = [&](auto copy) {
+        return std::unique_ptr<cairo_path_t, decltype(&cairo_path_destroy)>(copy(cr), cairo_path_destroy);
+    };
+    if (!state.line_dash.empty() || copied(cairo_copy_path)->num_data < long_path) return stroke();
+
+    const auto path = copied(cairo_copy_path_flat);
+    Layer layer(cr);
+    cairo_set_operator(cr, CAIRO_OPERATOR_OVER);
+    cairo_set_source_rgba(cr, 0, 0, 0, 1);
+    cairo_new_path(cr);
+    Point start{}, second{}, before{}, last{};
+    int count = 0;  // of the subpath's lines
+    const auto line_to = [&](Point to) {
+        if (count > 0 && count % piece == 0) {
+            stroke();
+            cairo_move_to(cr, before.x, before.y);
+            cairo_line_to(cr, last.x, last.y);
+        }
+        if (count++ == 0) second = to;
+        cairo_line_to(cr, to.x, to.y);
+        before = last, last = to;
+    };
+    for (int i = 0; i < path->num_data; i += path->data[i].header.length) {
+        const cairo_path_data_t* const data = &path->data[i];
+        if (data->header.type == CAIRO_PATH_CLOSE_PATH) {
+            if (count < piece) {
+                cairo_close_path(cr);
+            } else {
+                line_to(start), line_to(second);
+            }
+            continue;
+        }
+        const Point point{data[1].point.x, data[1].point.y};
+        if (data->header.type == CAIRO_PATH_LINE_TO) {
+            line_to(point);
+        } else {
+            start = last = point, count = 0;
+            cairo_move_to(cr, point.x, point.y);
+        }
+    }
+    stroke();
+    const Source mask = layer.take();
+    cairo_mask(cr, mask.get());
+}
+
 /// The pixels that Cairo's path touches when it is filled, or stroked through a transform, as far as the clip goes.
 Area touched(cairo_t* cr, const Transform* pen) {
     double left, top, right, bottom, clip_left, clip_top, clip_right, clip_bottom;
@@ -231,7 +282,7 @@ void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, auto&& trac
     const State& state = canvas.state;
     cairo_t* const cr = begin(canvas);
     if (!cr || (is_stroke && !set_pen(cr, state))) return;
-    const auto show = [&] { is_stroke ? with_matrix(cr, state.transform, [&] { cairo_stroke(cr); }) : cairo_fill(cr); };
+    const auto show = [&] { is_stroke ? stroke_path(cr, state) : cairo_fill(cr); };
     const bool is_moved = state.shadow_offset_x != 0 || state.shadow_offset_y != 0;
     if ((state.shadow_blur > 0 || is_moved) && state.shadow_color.a > 0) {
         Transform moved = state.transform;

@@ -275,6 +275,15 @@ for (const what in beyond) {
     }, { "75,75": "red", "40,10": "none" });
 }
 
+check("an arc that begins nowhere, and a line of many points", () => {
+    context.arc(1e308, 0, 1e308, 0, 6);
+    assertEqual(context.isPointInPath(0, 0), false);
+    context.beginPath();
+    context.lineWidth = 4;
+    for (let i = 0; i <= 10000; i++) context.lineTo(5 + i * 90 / 10000, 50);
+    context.stroke();
+}, { "10,50": "blue", "50,50": "blue", "94,50": "blue", "50,45": "none" });
+
 // --- Modes
 
 check("clearRect", () => {
@@ -292,6 +301,17 @@ for (const [mode, outside] of [["copy", "none"], ["source-in", "none"], ["destin
         context.fillRect(0, 0, 10, 10);
     }, { "25,25": outside, "75,25": "red" });
 }
+
+check("source-in of a gradient under a round clip", () => {
+    context.fillRect(0, 0, 100, 100);
+    context.arc(50, 50, 45, 0, turn);
+    context.clip();
+    context.globalCompositeOperation = "source-in";
+    const halves = context.createLinearGradient(30, 0, 70, 0);
+    for (const [offset, color] of [[0, "lime"], [0.5, "lime"], [0.5, "blue"], [1, "blue"]]) halves.addColorStop(offset, color);
+    context.fillStyle = halves;
+    context.fillRect(30, 30, 40, 40);
+}, { "35,50": "lime", "65,50": "blue", "20,50": "none", "2,2": "red" });
 
 /// The same by the formulas of the Compositing and Blending standard. Colours are [red, green, blue], from 0 to 1.
 const each = blend => (s, d) => s.map((channel, i) => blend(channel, d[i]));

@@ -14,6 +14,7 @@ const width = text => context.measureText(text).width;
 near(width("ab ab"), width("ab") * 2 + width("a b") - width("ab"), "widths add up");
 assertEqual(width("مر") === width("م") + width("ر"), false);  // they join
 near(width("ab\nabc"), width("abc"), "the longest line counts");
+near(width("a\tb\r\na"), width("a b"), "control characters have no shape");
 const plain = width("a b");
 context.letterSpacing = "1px";
 context.wordSpacing = "0.1em";
