@@ -1,7 +1,9 @@
 #pragma once
 
+#include <fcntl.h>
 #include <unistd.h>
 
+#include <cerrno>
 #include <utility>
 
 namespace quillmere {
@@ -28,5 +30,12 @@ public:
 private:
     int number_ = -1;
 };
+
+/// open(), also while signals arrive: at a FIFO it may wait.
+inline Descriptor open_file(const char* path, int flags, mode_t mode = 0) {
+    int number = open(path, flags | O_CLOEXEC, mode);
+    while (number < 0 && errno == EINTR) number = open(path, flags | O_CLOEXEC, mode);
+    return Descriptor(number);
+}
 
 }

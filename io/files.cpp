@@ -70,18 +70,18 @@ std::expected<std::string, FileFailure> read_text_file(const std::filesystem::pa
 }
 
 Io<> write_file(const char* path, std::string_view content) {
-    Descriptor file(open(path, O_WRONLY | O_CREAT | O_TRUNC | O_CLOEXEC, 0666));
+    Descriptor file = open_file(path, O_WRONLY | O_CREAT | O_TRUNC, 0666);
     if (!file || !write_all(file.number(), content) || !file.close()) return std::unexpected(system_error());
     return {};
 }
 
 Io<> copy_file(const char* from, const char* to) {
     const auto fail = [](int number = errno) { return std::unexpected(system_error(number)); };
-    const Descriptor source(open(from, O_RDONLY | O_CLOEXEC));
+    const Descriptor source = open_file(from, O_RDONLY);
     struct stat old, fresh;
     if (!source || fstat(source.number(), &old) != 0) return fail();
     if (S_ISDIR(old.st_mode)) return fail(EISDIR);
-    Descriptor copy(open(to, O_WRONLY | O_CREAT | O_CLOEXEC, old.st_mode & 0777));
+    Descriptor copy = open_file(to, O_WRONLY | O_CREAT, old.st_mode & 0777);
     if (!copy || fstat(copy.number(), &fresh) != 0) return fail();
     if (old.st_dev == fresh.st_dev && old.st_ino == fresh.st_ino) return fail(EINVAL);  // cutting it would empty both
     if (S_ISREG(fresh.st_mode)) {
@@ -193,6 +193,9 @@ Io<> empty_folder(const char* path) {
 
 Io<> remove_path(const char* path, bool with_contents) {
     struct stat status;
+    std::string name(path);
+    while (name.size() > 1 && name.ends_with('/')) name.pop_back();  // or the system would follow a link
+    if (name != path && lstat(name.c_str(), &status) == 0 && S_ISLNK(status.st_mode)) path = name.c_str();
     if (lstat(path, &status) != 0) return std::unexpected(system_error());
     if (with_contents && S_ISDIR(status.st_mode)) {
         if (Io<> emptied = empty_folder(path); !emptied) return emptied;

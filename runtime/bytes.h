@@ -65,6 +65,12 @@ inline ThrowOr<> to_byte_array(Agent& agent, std::string_view bytes) {
 }
 inline ThrowOr<> to_value(Agent& agent, const ByteString& bytes) { return to_byte_array(agent, bytes); }
 
+/// Answers the place behind them. std::ranges::copy of libstdc++ 12 would take constant bytes one by one.
+inline std::byte* copy_bytes(std::string_view bytes, std::byte* to) {
+    std::copy(bytes.begin(), bytes.end(), reinterpret_cast<char*>(to));
+    return to + bytes.size();
+}
+
 /// A Uint8Array over bytes that any thread has filled: nothing is copied. The result of an op that has many of them.
 struct ByteArray {
     quor::BlockPointer block;

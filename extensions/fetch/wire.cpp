@@ -144,7 +144,7 @@ Async<Io<std::optional<ByteArray>>> all_pieces(ConnectionPtr connection, std::op
     if (!all) co_return std::unexpected(std::move(all.error()));
     if (!*all) co_return std::nullopt;
     ByteArray array = ByteArray::allocate((*all)->size());
-    std::ranges::copy(std::as_bytes(std::span(**all)), array.bytes().begin());
+    copy_bytes(**all, array.bytes().data());
     co_return std::move(array);
 }
 Async<Io<std::optional<ByteArray>>> whole(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id,

@@ -109,8 +109,8 @@ ThrowOr<> join_parts(Agent& agent, Value, Arguments arguments, Gc gc) {
         size += pieces.back().size();
     }
     ByteArray joined = ByteArray::allocate(size);
-    auto place = joined.bytes().begin();
-    for (const std::string_view piece : pieces) place = std::ranges::copy(std::as_bytes(std::span(piece)), place).out;
+    std::byte* place = joined.bytes().data();
+    for (const std::string_view piece : pieces) place = copy_bytes(piece, place);
     return to_value(agent, std::move(joined));
 }
 

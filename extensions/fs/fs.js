@@ -61,6 +61,7 @@ export class FsFile {
     #id;
     #readable;
     #writable;
+    #isLost = false;  // its stream has failed
 
     constructor(key, id) {
         if (key !== token) throw new TypeError("FsFile cannot be constructed; use open");
@@ -86,13 +87,32 @@ export class FsFile {
     syncDataSync() { runSync("fdatasync", this.#id); }
     async utime(atime, mtime) { await run("futime", this.#id, epochSeconds(atime), epochSeconds(mtime)); }
     utimeSync(atime, mtime) { runSync("futime", this.#id, epochSeconds(atime), epochSeconds(mtime)); }
-    close() { runSync("close", this.#id); }
+    close() {
+        if (!this.#isLost) return runSync("close", this.#id);
+        this.#isLost = false;  // is closed already; the next call fails as usual
+    }
+    /// Closes the file when its stream fails: many scripts leave that to the stream.
+    async #orClose(work) {
+        try {
+            return await work;
+        } catch (error) {
+            try {
+                this.close();
+                this.#isLost = true;
+            } catch {}
+            throw error;
+        }
+    }
+    async #writeAll(chunk) {
+        let written = await this.write(chunk);
+        while (written < chunk.length) written += await this.write(chunk.subarray(written));
+    }
 
     get readable() {
         const { ReadableStream } = load("quillmere:internal/streams/readable");
         return this.#readable ??= new ReadableStream({
             pull: async controller => {
-                const chunk = await run("read", this.#id, 65536);
+                const chunk = await this.#orClose(run("read", this.#id, 65536));
                 if (chunk.length > 0) return controller.enqueue(chunk);
                 this.close();
                 controller.close();
@@ -103,10 +123,7 @@ export class FsFile {
     get writable() {
         const { WritableStream } = load("quillmere:internal/streams/writable");
         return this.#writable ??= new WritableStream({
-            write: async chunk => {
-                let written = await this.write(chunk);
-                while (written < chunk.length) written += await this.write(chunk.subarray(written));
-            },
+            write: chunk => this.#orClose(this.#writeAll(chunk)),
             close: () => this.close(),
             abort: () => this.close(),
         });

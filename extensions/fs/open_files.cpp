@@ -43,7 +43,7 @@ FsOutcome open_file(FsCall& call) {
     } else {
         flags |= (create ? O_CREAT : 0) | (truncate ? O_TRUNC : 0);
     }
-    Descriptor file(open(call.path(0), flags, mode.value_or(0666)));
+    Descriptor file = quillmere::open_file(call.path(0), flags, mode.value_or(0666));
     if (!file) return call.failure();
     const bool has_position = lseek(file.number(), 0, SEEK_CUR) >= 0;
     return FsValue{std::to_string(call.files->add(std::make_shared<OpenFile>(std::move(file), has_position)))};

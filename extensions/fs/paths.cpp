@@ -48,7 +48,7 @@ FsOutcome real_path(FsCall& call) {
 /// A file to be read whole, with the size that it tells: files that the system makes up tell none, and others may grow
 /// meanwhile.
 struct WholeFile {
-    explicit WholeFile(const char* path) : file(open(path, O_RDONLY | O_CLOEXEC)) {
+    explicit WholeFile(const char* path) : file(open_file(path, O_RDONLY)) {
         struct stat status;
         if (file && fstat(file.number(), &status) == 0) size = static_cast<std::uint64_t>(status.st_size);
     }
@@ -70,7 +70,8 @@ FsOutcome read_bytes(FsCall& call) {
         return FsValue{std::move(bytes)};
     }
     ByteArray all = ByteArray::allocate(*size + rest->size());
-    std::ranges::copy(std::as_bytes(std::span(*rest)), std::ranges::copy(bytes.bytes(), all.bytes().begin()).out);
+    std::ranges::copy(bytes.bytes().first(*size), all.bytes().begin());
+    copy_bytes(*rest, all.bytes().data() + *size);
     return FsValue{std::move(all)};
 }
 FsOutcome read_text(FsCall& call) {

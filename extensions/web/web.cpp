@@ -112,7 +112,7 @@ ThrowOr<> encode_text_into(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Bytes place = bytes_of(agent, arguments[1]);
     const std::string_view fitting = fitting_text(quor::text_of(agent, string), place.size());
     const std::string utf8 = utf::to_well_formed(fitting);
-    std::ranges::copy(std::as_bytes(std::span(utf8)), place.begin());
+    copy_bytes(utf8, place.data());
     return quor::create_object(
         agent, {{quor::to_key(agent.heap, "read"), quor::make_number(agent.heap, utf::utf16_length(fitting))},
                 {quor::to_key(agent.heap, "written"), quor::make_number(agent.heap, fitting.size())}});

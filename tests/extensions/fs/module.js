@@ -70,6 +70,7 @@ await withFolder(async folder => {
     onlyRead.close();
 
     // What nobody awaits happens in the order of the calls, closing included
+    fs.removeSync(b);  // who isn't root can't write to it
     const log = fs.createSync(b);
     let lines = "";
     for (let i = 0; i < 300; ++i) {
@@ -95,6 +96,10 @@ await withFolder(async folder => {
     assertThrows(() => source.close(), "BadResource: Bad resource ID");
     const wrong = fs.createSync(b).writable.getWriter();
     await assertRejects(wrong.write(large.buffer), "TypeError: write expects a Uint8Array");
+    const full = fs.openSync("/dev/full", { write: true });
+    await assertRejects(full.writable.getWriter().write(place), "Error: No space left on device (os error 28), write");
+    assertThrows(() => full.syncSync(), "BadResource: Bad resource ID");
+    full.close();  // whoever tidies up needn't know
 });
 
 // Texts of native operations become errors

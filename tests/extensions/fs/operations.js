@@ -58,6 +58,8 @@ const calls = [
     [["remove", "@/d", "TRUE"], "!Error: Directory not empty (os error 39), remove '@/d'"],
     [["symlink", "d", "@/folder link"], ""],
     [["remove", "@/folder link", true], ""],
+    [["symlink", "d", "@/folder link"], ""],
+    [["remove", "@/folder link/", true], ""],
     [["exists", "@/d/e"], "true"],
     [["remove", "@/d", true], ""],
     [["remove", "@/d", true], `!${missing}, remove '@/d'`],
