@@ -45,6 +45,14 @@ struct SignalState : std::enable_shared_from_this<SignalState> {
 
 }
 
+Io<> prepare_to_wait(IoChannel& channel) {
+    try {
+        const asio::posix::stream_descriptor descriptor(channel.context());
+        const asio::signal_set signals(channel.context());
+        return {};
+    } catch (const std::system_error& error) { return std::unexpected(system_error(error.code().value())); }
+}
+
 Watch::Watch(IoChannel& channel, int descriptor, Shared shared, std::move_only_function<void()> ready) {
     const auto state = std::make_shared<DescriptorState>(channel, std::move(ready));
     state_ = state;

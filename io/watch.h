@@ -1,8 +1,12 @@
 #pragma once
 
 #include "io/channel.h"
+#include "io/io_error.h"
 
 namespace quillmere {
+
+/// To be asked in front of the first wait for a descriptor, child or signal: waiting takes some descriptors, too.
+Io<> prepare_to_wait(IoChannel& channel);
 
 /// Whether other processes use the same open file: the shell behind standard input, a child that has inherited it.
 enum class Shared : bool { No, Yes };

@@ -3,6 +3,7 @@
 
 #include "extensions/profile.h"
 #include "io/spawn.h"
+#include "io/watch.h"
 #include "runtime/async_op.h"
 #include "support/json.h"
 #include "support/utf.h"
@@ -16,6 +17,8 @@ struct ProgramResult {
 };
 /// For command.js: [code, signal, output, errors]. There may be much of it.
 ThrowOr<> to_value(Agent& agent, const ProgramResult& result) {
+    if (std::max(result.output.size(), result.errors.size()) > quor::max_string_bytes)
+        return agent.throw_allocation_exception();
     const Value signal = result.end.signal.empty() ? quor::null : quor::make_string(agent, result.end.signal);
     const Value output = quor::make_string_from_utf8(agent, result.output);
     const Value errors = quor::make_string_from_utf8(agent, result.errors);
@@ -88,7 +91,7 @@ std::string kill_failure(std::string_view message) {
 
 /// Reads all output and waits for the end.
 Async<ProgramResult> collect_output(IoChannel& channel, std::shared_ptr<Child> child, std::array<bool, 3> told) {
-    constexpr std::size_t most = quor::max_string_bytes;  // the rest could not be handed to a script
+    constexpr std::size_t most = quor::max_string_bytes + 1;  // more than a script can be given
     child->pipes[0].end.close();
     Async<LargeString> output = read_pipe(channel, std::move(child->pipes[1]), told[1] ? most : 0);
     Async<LargeString> errors = read_pipe(channel, std::move(child->pipes[2]), told[2] ? most : 0);
@@ -101,7 +104,8 @@ Async<ProgramResult> collect_output(IoChannel& channel, std::shared_ptr<Child> c
 }
 
 Async<Outcome<ProgramResult>> run_program(IoChannel& channel, Command command) {
-    Io<Child> child = start_program(command);
+    const Io<> ready = prepare_to_wait(channel);  // a child that nobody can wait for is not started
+    Io<Child> child = ready ? start_program(command) : std::unexpected(ready.error());
     if (!child) co_return std::unexpected(start_failure(command, "output", child.error()));
     Async<ProgramResult> result = collect_output(channel, std::make_shared<Child>(*std::move(child)), command.told);
     co_return co_await std::move(result);
@@ -139,11 +143,12 @@ struct Children {
     std::uint32_t next_id = 1;
 };
 
-std::string internal_command_spawn(Children& children, Text program, Text options) {
+std::string internal_command_spawn(Agent& agent, Children& children, Text program, Text options) {
     for (const auto& [id, entry] : children.running)
         if (!entry.awaited) entry.child->settle();
     const Command command = read_command(std::move(program), options);
-    Io<Child> child = start_program(command);
+    const Io<> ready = prepare_to_wait(*host_data(agent).loop.channel);
+    Io<Child> child = ready ? start_program(command) : std::unexpected(ready.error());
     if (!child) return start_failure(command, "spawn", child.error());
     const std::uint32_t id = children.next_id++;
     const std::string record = "{\"rid\":" + std::to_string(id) + ",\"pid\":" + std::to_string(child->id) + "}";

@@ -99,6 +99,8 @@ ThrowOr<void> internal_add_signal_listener(Agent& agent, Text name, Value callba
     // Ctrl+Break belongs to other systems: it is accepted, and never comes.
     if (name != "SIGINT" && name != "SIGBREAK") return agent.throw_type_error("Unsupported signal: " + name);
     HostData& host = host_data(agent);
+    if (const Io<> ready = prepare_to_wait(*host.loop.channel); !ready)
+        return agent.throw_error(quor::ErrorType::Error, "Failed to listen for " + name + ": " + ready.error().text);
     remove_listener(host, name);
     SignalListener listener{quor::Global(agent, callback), std::nullopt};
     if (name == "SIGINT")
