@@ -53,5 +53,6 @@ int main(int count, char** words) {
             return 1;
         }
     }
-    quillmere::end_process(quillmere::run_cli(arguments));
+    const int status = quillmere::run_cli(arguments);
+    quillmere::end_process(status == 0 && quillmere::output_lost ? 1 : status);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <atomic>
 #include <optional>
 #include <string>
 #include <vector>
@@ -9,6 +10,9 @@ namespace quillmere {
 /// Ends the process at once: puts the terminal back, closes this thread's databases, and writes out what standard
 /// output still holds. Nothing else is torn down, since that would take time, and a thread may be blocked for ever.
 [[noreturn]] void end_process(int status);
+
+/// Whether standard output has refused what a script has printed. Then a program that ends by itself has failed.
+inline std::atomic<bool> output_lost = false;
 
 /// The variables that this process hands to its children. All runtimes of the process share them. Other threads may go
 /// on calling getenv meanwhile, as libraries do: the system's setenv would pull the memory away under them.

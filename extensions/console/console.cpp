@@ -6,6 +6,7 @@
 #include <unordered_map>
 
 #include "extensions/profile.h"
+#include "io/process.h"
 #include "io/standard_input.h"
 #include "io/terminal.h"
 #include "runtime/host_data.h"
@@ -27,6 +28,7 @@ void write(Agent& agent, int descriptor, std::string_view text) {
     if (write_all(descriptor, text)) return;
     const int error = errno;
     end_with_closed_pipe(error);
+    if (descriptor == STDOUT_FILENO) output_lost = true;
     if (std::exchange(storage<ConsoleState>(agent).write_failed[descriptor], true)) return;
     const std::string stream = descriptor == STDOUT_FILENO ? "stdout" : "stderr";
     host_data(agent).on_error(
