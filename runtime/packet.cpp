@@ -7,6 +7,8 @@
 //     Object             the values of its keys. The upper half has the number of their Shape
 //     ArrayBuffer        the upper half has its place in Packet::buffers; SharedArrayBuffer likewise
 //     Int8Array ...      offset, length, and the buffer
+//     Date               the double
+//     Map, Set           their keys and values; the upper half has how many entries there are
 //     Environment        an object that was met before, by its number
 
 #include "runtime/packet.h"
@@ -15,7 +17,9 @@
 
 #include "engine/execution/agent.h"
 #include "engine/objects/array.h"
+#include "engine/objects/collection.h"
 #include "engine/objects/operations.h"
+#include "engine/objects/primitive_object.h"
 #include "engine/values/convert.h"
 #include "engine/values/hash.h"
 #include "engine/values/string.h"
@@ -51,6 +55,16 @@ public:
             case Tag::Array: return write_array(heap_[Index<ArrayHeapData>(value)]);
             case Tag::ArrayBuffer:
             case Tag::SharedArrayBuffer: return write_buffer(value);
+            case Tag::Date: {
+                const DateHeapData& date = heap_[Index<DateHeapData>(value)];
+                return !date.backing_object && add(Word(Tag::Date, 0)) && add(std::bit_cast<std::uint64_t>(date.time));
+            }
+            case Tag::Map:
+                return write_entries(value, heap_[Index<MapHeapData>(value)],
+                                     [&](const MapEntry& entry) { return write(entry.key) && write(entry.value); });
+            case Tag::Set:
+                return write_entries(value, heap_[Index<SetHeapData>(value)],
+                                     [&](const SetEntry& entry) { return write(entry.key); });
             default: return is_view(value) && write_view(value);
         }
     }
@@ -118,6 +132,13 @@ private:
                            [&](Value element) { return element && write(element); });
     }
 
+    bool write_entries(Value value, const auto& collection, auto&& write_entry) {
+        if (collection.backing_object) return false;
+        add(Word(value.tag(), collection.table.live));
+        return std::ranges::all_of(collection.table.entries,
+                                   [&](const auto& entry) { return !entry.key || write_entry(entry); });
+    }
+
     bool write_buffer(Value value) {
         const BufferHeapData& buffer = heap_[Index<BufferHeapData>(value)];
         const bool shared = value.tag() == Tag::SharedArrayBuffer;
@@ -177,6 +198,9 @@ public:
                 const Packet::Buffer& buffer = packet_.buffers[value.index()];
                 return remember(create_buffer(agent_, buffer.block, buffer.growable));
             }
+            case Tag::Date: return remember(Object(heap_.make(DateHeapData{{}, std::bit_cast<double>(next())}).word()));
+            case Tag::Map: return read_map(value.index());
+            case Tag::Set: return read_set(value.index());
             default: return is_view(value) ? read_view(value.tag()) : value;
         }
     }
@@ -195,6 +219,26 @@ private:
         const Object array = remember(create_array(agent_));
         for (std::uint32_t i = 0; i < length; ++i) push_element(agent_, array, TRY(read()));
         return array;
+    }
+
+    ThrowOr<> read_map(std::uint32_t count) {
+        TRY(agent_.check_stack());
+        const Object map = remember(Object(heap_.make(MapHeapData()).word()));
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const Value key = TRY(read()), value = TRY(read());
+            OrderedTable<MapEntry>& table = heap_.edit(Index<MapHeapData>(map)).table;
+            table.entries[table.find_or_insert(heap_, key)].value = value;
+        }
+        return map;
+    }
+    ThrowOr<> read_set(std::uint32_t count) {
+        TRY(agent_.check_stack());
+        const Object set = remember(Object(heap_.make(SetHeapData()).word()));
+        for (std::uint32_t i = 0; i < count; ++i) {
+            const Value key = TRY(read());
+            heap_.edit(Index<SetHeapData>(set)).table.find_or_insert(heap_, key);
+        }
+        return set;
     }
 
     void read_layout(std::uint32_t count) {
