@@ -3,6 +3,7 @@
 #include <asio/executor_work_guard.hpp>
 #include <asio/io_context.hpp>
 #include <asio/post.hpp>
+#include <mutex>
 
 namespace quillmere {
 
@@ -11,6 +12,7 @@ struct IoChannel::Context : asio::io_context {
     /// Destroys all handlers. Sockets that outlive them may still go.
     using asio::io_context::shutdown;
 
+    std::mutex gate;  // whoever has found the channel open has posted before close() drops what waits
     // Without it the context would stop for good the first time that nothing is left to do.
     asio::executor_work_guard<executor_type> guard{get_executor()};
 };
@@ -19,6 +21,7 @@ IoChannel::IoChannel() : context_(std::make_unique<Context>()) {}
 IoChannel::~IoChannel() = default;
 
 void IoChannel::post(std::move_only_function<void()> work) {
+    const std::lock_guard lock(context_->gate);
     if (!closed_) asio::post(*context_, std::move(work));
 }
 void IoChannel::post_soon(std::move_only_function<void()> work) {
@@ -32,7 +35,10 @@ void IoChannel::run_kept(std::uint64_t number) {
     if (auto node = kept_.extract(number)) node.mapped()();
 }
 void IoChannel::close() {
-    closed_ = true;
+    {
+        const std::lock_guard lock(context_->gate);
+        closed_ = true;
+    }
     context_->shutdown();
     std::exchange(kept_, {}).clear();
     std::exchange(soon_, {}).clear();
