@@ -78,7 +78,12 @@ std::expected<void, CoreError> run_script(Runtime& runtime, const std::string& p
 
 void run_worker(RuntimeOptions options) {
     Worker& worker = *options.profile.worker;
-    const auto made = Runtime::create(std::move(options));
+    std::expected<std::unique_ptr<Runtime>, CoreError> made;
+    try {
+        made = Runtime::create(std::move(options));
+    } catch (const std::bad_alloc&) {  // each runtime takes a part of the address space, too
+        made = std::unexpected(make_error(ErrorKind::RuntimeError, {"There is not enough memory for another worker"}));
+    }
     if (!made) return send_error(worker, made.error(), made.error().message, worker.script);
     Runtime& runtime = **made;
     HostData& host = runtime.host;

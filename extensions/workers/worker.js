@@ -39,7 +39,8 @@ const disconnect = peer => {
 };
 
 const post = (peer, value, transfer, stream) => {
-    if (sendPacket(peer.id, false, { value, stream }, ...transfer)) return;
+    // All keys: what a script adds to Object.prototype must not be read as one.
+    if (sendPacket(peer.id, false, { value, records: undefined, shared: undefined, stream }, ...transfer)) return;
     load("quillmere:internal/web/clone").writePacket(value, transfer, peer, (records, shared) => {
         peer.hasStreams ||= records.transfers.length > 0;
         if (!sendPacket(peer.id, true, { records, shared, stream })) throw new RangeError("The message is nested too deep");

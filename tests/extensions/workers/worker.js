@@ -27,12 +27,16 @@ for (const data of [
     wide,
 ]) await check(() => echo(data), data);
 {
-    const shared = { list: [] }, data = { shared, again: [shared, new Map([[1, shared]])] };
+    const shared = { list: [] }, data = { shared, again: [shared, new Map([[1, shared]]), new Set([shared]), new Date(5)] };
     data.self = data;
     const copy = await echo(data);
     check(() => copy.self === copy && copy.again[0] === copy.shared && copy.again[1].get(1) === copy.shared, true);
+    check(() => [copy.again[2].has(copy.shared), +copy.again[3]], [true, 5]);
 }
 check(() => worker.postMessage(() => 1), "DataCloneError: Function objects cannot be cloned");
+Object.prototype.records = "mine";  // no part of a message
+await check(() => ask(worker, "echo", [1]), [1]);
+delete Object.prototype.records;
 
 // A worker can do all but open windows.
 {
