@@ -17,6 +17,7 @@ import subprocess
 import sys
 import tempfile
 from concurrent.futures import ThreadPoolExecutor
+from fnmatch import fnmatch
 from pathlib import Path
 
 from pages import run_page
@@ -24,9 +25,13 @@ from pages import run_page
 ROOT = Path(__file__).resolve().parent.parent
 LAYERS = ["support", "io", "engine", "runtime", "extensions", "cli"]
 
+# Not asked of git, which may be missing, or refuse a folder of somebody else's.
+FILES = sorted(str(path.relative_to(ROOT)) for top in ROOT.iterdir() if not top.name.startswith((".", "build"))
+               for path in (top.rglob("*") if top.is_dir() else [top]))
 
-def tracked(*patterns):
-    return subprocess.run(["git", "ls-files", *patterns], cwd=ROOT, capture_output=True, text=True).stdout.split()
+
+def named(*patterns):
+    return [file for file in FILES if any(fnmatch(file, pattern) for pattern in patterns)]
 
 
 def height(file):
@@ -42,7 +47,7 @@ def height(file):
 def check_includes():
     """Includes point downwards only."""
     faults = []
-    for file in tracked("*.cpp", "*.h", "*.def"):
+    for file in named("*.cpp", "*.h", "*.def"):
         if file.split("/")[0] not in LAYERS:
             continue
         for included in re.findall(r'^#include "(\w+/.*)"', (ROOT / file).read_text(), re.M):
@@ -52,7 +57,7 @@ def check_includes():
 
 
 def check_format():
-    files = tracked("*.cpp", "*.h")
+    files = named("*.cpp", "*.h")
     done = subprocess.run(["clang-format", "--dry-run", "-Werror", *files], cwd=ROOT, capture_output=True, text=True)
     return sorted(set(re.findall(r"^(\S+?):\d+:\d+: error", done.stderr, re.M)))
 
@@ -104,9 +109,9 @@ def main():
         else:
             passed += good
 
-    scripts = [file for file in tracked("tests/*.js", "tests/*.ts", "tests/*.tsx", "tests/*.mjs")
+    scripts = [file for file in named("tests/*.js", "tests/*.ts", "tests/*.tsx", "tests/*.mjs")
                if word in file and "/fixtures/" not in file and not file.startswith("tests/conformance/")]
-    pages = [file for file in tracked("docs/*.md") if word in file]
+    pages = [file for file in named("docs/*.md") if word in file]
     programs = [] if word else sorted(build.glob("*-tests"))
     with ThreadPoolExecutor(os.cpu_count()) as pool:
         of_programs, of_scripts = pool.map(run_program, programs), pool.map(lambda file: run_script(build, file), scripts)
