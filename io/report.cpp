@@ -149,7 +149,7 @@ void Renderer::add_source(const NamedSource& source, SourceSpan span, std::strin
         const std::size_t end = std::min(text.find('\n', at), text.size());
         if (at == text.size() && number > line) break;  // behind the last line feed
         const DrawnLine drawn(std::string_view(text).substr(at, end - at), 0, 0);
-        report_ += gutter(std::to_string(number), "│") + " " + drawn.cut(left, room) + "\n";
+        report_ += gutter(std::to_string(number), "│") + " " + drawn.cut(number == line ? left : 0, room) + "\n";
         if (number == line) {
             add_mark(gutter("", "·"), marked.mark_start - left, std::min(marked.mark_end - left, room), label);
         }

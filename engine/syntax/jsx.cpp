@@ -191,6 +191,7 @@ List<Expression*> Parser::parse_jsx_children(std::string_view tag, std::uint32_t
 
 /// One of the functions that the import source provides.
 Expression* Parser::jsx_function(JsxFunction function, Span span) {
+    if (!jsx_.used) jsx_.first = span;
     jsx_.used |= 1 << function;
     return make_identifier(Kind::Identifier, source_.names.intern(jsx_names[function].local), span);
 }
@@ -255,7 +256,7 @@ Statement* Parser::jsx_import(bool runtime) {
     }
     if (specifiers.empty()) return nullptr;
     const NameId source = source_.names.intern(jsx_.source + (runtime ? "/jsx-runtime" : ""));
-    return make_at<Import>(Kind::Import, {}, source, List<Attribute>{}, specifiers.list());
+    return make_at<Import>(Kind::Import, jsx_.first, source, List<Attribute>{}, specifiers.list());
 }
 
 /// Puts the imports of the functions that are used before the module's statements.

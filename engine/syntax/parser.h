@@ -467,6 +467,7 @@ private:
         bool known = false, classic = false;
         std::string source, factory = "React.createElement", fragment = "React.Fragment";
         std::uint8_t used = 0;  // a bit for each JsxFunction
+        Span first;             // the element that asked for the first import
     } jsx_;
     std::vector<EnumMember> enum_members_;  // of all enums so far
     std::vector<NameId> exported_enums_;
