@@ -7,11 +7,20 @@ const reset = "\x1b[0m";
 
 const sourceOf = methodOf("function_prototype", "toString");
 
-/// What an array holds, as one text. A hole is nothing.
-const { filter, join, map, slice } = List.prototype;
-const formatAll = (array, format, between = ", ") => apply(join, apply(map, array, [item => format(item)]), [between]);
+const { filter, slice } = List.prototype;
+/// What an array holds, as one text. A hole is nothing. Loops make the most of the stack, for nested objects.
+function formatAll(array, format, between = ", ") {
+    let text = "";
+    for (let i = 0; i < array.length; i++) text += (i ? between : "") + (i in array ? format(array[i]) : "");
+    return text;
+}
 /// The same for an object's entries.
-const formatMembers = (members, format) => formatAll(members, ([key, value]) => `${key}: ${format(value)}`);
+function formatMembers(members, format) {
+    let text = "";
+    for (let i = 0; i < members.length; i++) text += `${i ? ", " : ""}${members[i][0]}: ${format(members[i][1])}`;
+    return text;
+}
+const deepest = 500;  // level that is shown
 
 function functionLabel(f) {
     const name = typeof f.name === "string" && f.name !== "" ? f.name : "anonymous";
@@ -57,6 +66,7 @@ function formatNested(value, seen = undefined) {
     if (value === null) return "null";
     seen ??= new SafeSet();
     if (seen.has(value)) return "[Circular]";
+    if (seen.size > deepest) return isArray(value) ? "[Array]" : "[Object]";
     seen.add(value);
     try {
         return formatObject(value, seen);
