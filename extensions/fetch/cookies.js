@@ -44,7 +44,7 @@ const parse = (text, address) => {
         } else if (name === "path") {
             cookie.path = given;
         } else if (name === "expires") {
-            const time = Date.parse(given);
+            const time = Date.parse(given.replace(/(\d)-([a-z]{3})-(\d)/i, "$1 $2 $3"));  // older servers write 01-Jan-1970
             if (!Number.isNaN(time)) cookie.expires = time;
         } else if (name === "max-age") {
             const seconds = parseInt(given, 10);
