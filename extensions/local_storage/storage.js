@@ -66,7 +66,9 @@ function createStorage(persistent) {
             return true;
         },
         defineProperty: (target, key, descriptor) =>
-            typeof key === "symbol" ? defineProperty(target, key, descriptor) : store(key, descriptor.value),
+            // ownKeys() may leave out only what is configurable.
+            typeof key === "symbol" ? defineProperty(target, key, { __proto__: null, ...descriptor, configurable: true })
+                : store(key, descriptor.value),
         ownKeys: () => ops.storage_iterate_keys(persistent),
         getOwnPropertyDescriptor(target, key) {
             const value = typeof key === "symbol" || key in target ? null : item(key);

@@ -45,6 +45,8 @@ const symbol = Symbol();
 localStorage[symbol] = 5;
 assertEqual(localStorage[symbol], 5);
 assertEqual(delete localStorage[symbol] && symbol in localStorage, false);
+Object.defineProperty(localStorage, Symbol(), { value: 1 });
+assertEqual(Object.keys(localStorage).length, localStorage.length);
 
 for (const [operation, message] of [
     [() => localStorage.key(), "TypeError: Failed to execute 'key' on 'Storage': 1 argument required, but only 0 present"],
