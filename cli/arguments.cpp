@@ -67,6 +67,10 @@ private:
         const auto known = [&](char letter) {
             return find_option([&](const Argument& argument) { return argument.letter == letter; });
         };
+        // `run tool.js -version` sets nothing of ours: the word is the tool's as a whole.
+        const Argument* const positional = next_positional();
+        const auto is_ours = [&](char letter) { return letter == 'h' || known(letter); };
+        if (positional && positional->rest && !std::ranges::all_of(word.substr(1), is_ours)) return take_value(word);
         for (std::size_t at = 1; at < word.size() && !message_; ++at) {
             if (word[at] == 'h') return print_help(result_.path, false);
             if (word[at] == 'V' && result_.path.size() == 1) return print_version();

@@ -178,7 +178,7 @@ std::optional<toml::source_position> find_endless_key(std::string_view text) {
     std::size_t parts = 1;
     for (std::size_t at = 0; at < text.size(); ++at) {
         if (const char c = text[at]; c == '.') {
-            if (++parts > TOML_MAX_NESTED_VALUES) return position_of(text, at);
+            if (++parts >= TOML_MAX_NESTED_VALUES) return position_of(text, at);
         } else if (c == '#') {
             at = std::min(text.find('\n', at), text.size()) - 1;
         } else if (c == '"' || c == '\'') {
@@ -301,13 +301,16 @@ private:
 std::expected<QuillmereConfig, std::string> config_from_toml(std::string_view text) {
     if (text.starts_with("\uFEFF")) text.remove_prefix(3);
     if (const auto place = find_endless_key(text)) {
-        return std::unexpected(framed(
-            text, {*place, *place, nullptr},
-            "Error while parsing key: exceeded maximum depth of " + std::to_string(TOML_MAX_NESTED_VALUES) + " parts"));
+        return std::unexpected(framed(text, {*place, *place, nullptr}, "recursion limit"));
     }
     try {
         const toml::parse_result document = toml::parse(text);
-        if (!document) return std::unexpected(framed(text, document.error().source(), document.error().description()));
+        if (!document) {
+            const std::string_view message = document.error().description();
+            const bool too_deep = message.contains("maximum nested value depth");
+            return std::unexpected(framed(text, document.error().source(),
+                                          too_deep ? "cannot recurse further; max recursion depth met" : message));
+        }
         TomlSource source(document.table());
         QuillmereConfig config;
         if (read_value(source, config)) return config;

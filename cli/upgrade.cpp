@@ -132,7 +132,11 @@ std::expected<std::string, CoreError> download(const ReleaseAsset& asset) {
 
 std::expected<bool, CoreError> confirm(const std::string& question) {
     std::fputs(question.c_str(), stdout);
-    if (std::fflush(stdout) != 0) return fail("prompt_flush", system_error_text(errno));
+    if (std::fflush(stdout) != 0) {
+        const int reason = errno;
+        std::clearerr(stdout);  // it is told here, not once more at the end of the process
+        return fail("prompt_flush", system_error_text(reason));
+    }
     const auto line = read_line();
     if (!line) return fail("prompt_read", system_error_text(line.error().code));
     std::string answer = line->value_or("");

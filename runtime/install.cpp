@@ -96,6 +96,7 @@ std::expected<void, CoreError> define_ops(Agent& agent, std::span<const Extensio
     quor::expect_properties(agent, quor::Index<quor::ObjectRecord>(object), static_cast<std::uint32_t>(count));
     quor::add_property(agent, quor::Index<quor::ObjectRecord>(global), quor::to_key(agent.heap, "__quillmere__"),
                        object, quor::HiddenAttributes);
+    host_data(agent).modules.keep_ops(agent, object);
     for (const Extension& extension : extensions) {
         const auto refused = [&](const Op& op) {
             return fail(extension.name, "Could not install native operation '" + std::string(op.name) + "'");

@@ -4,7 +4,7 @@ import { fetch } from "quillmere:internal/fetch/fetch";
 import { Response } from "quillmere:internal/fetch/response";
 import { defineProperty, failed, isObject, List, resolved, toText } from "quillmere:internal/kit";
 
-const ops = __quillmere__, { cachedResponses, cachedAnywhere, cacheResponse } = import.meta.native;
+const { ops, cachedResponses, cachedAnywhere, cacheResponse } = import.meta.native;
 
 /// A Request and a URL stand for their address, everything else for its text.
 const addressOf = request => toText(isObject(request) ? request.url ?? request : request);

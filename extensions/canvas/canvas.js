@@ -1,9 +1,9 @@
 // OffscreenCanvas: a picture to draw on. Once it is disposed of, nothing can be done with it or its contexts.
 
-import { apply, builtin, failed, load, resolved } from "quillmere:internal/kit";
+import { apply, builtin, define, failed, load, resolved } from "quillmere:internal/kit";
 import { CanvasRenderingContext2D } from "quillmere:internal/canvas/context";
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 const { createCanvas } = import.meta.native;
 const { get, set } = builtin("reflect");
 const { isFinite } = builtin("number_constructor");
@@ -14,7 +14,7 @@ class CanvasResourceState { disposed = false; }
 function check(state) {
     if (!state.disposed) return;
     const error = new Error("The OffscreenCanvas has been disposed");
-    error.name = "InvalidStateError";
+    define(error, "name", "InvalidStateError", true);
     throw error;
 }
 

@@ -4,7 +4,7 @@ import { builtin } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 import { parseMatrixInit } from "quillmere:internal/canvas/matrix";
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 const { ownPaint } = import.meta.native;
 const { isFinite } = builtin("number_constructor");
 

@@ -3,7 +3,7 @@
 import { builtin, isArray } from "quillmere:internal/kit";
 import { parseMatrixInit } from "quillmere:internal/canvas/matrix";
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 const { ownPath } = import.meta.native;
 const { isFinite } = builtin("number_constructor");
 

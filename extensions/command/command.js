@@ -2,7 +2,7 @@
 
 import { parseJSON, toJSON } from "quillmere:internal/kit";
 
-const ops = __quillmere__, { childOutput, programOutput, programOutputSync } = import.meta.native;
+const { ops, childOutput, programOutput, programOutputSync } = import.meta.native;
 
 /// Native operations answer a failure as a text like "Error: Command 'x' error during spawn: ...".
 const check = answer => {

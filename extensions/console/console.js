@@ -1,7 +1,7 @@
 // `console` and the blocking dialogues. The ops only write text. How other values look is in format.js, which is loaded for
 // the first of them: many a program just says a few words, and fast.
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 const load = specifier => import.meta.native.load(specifier);
 
 const reset = "\x1b[0m", red = "\x1b[31m", yellow = "\x1b[33m", blue = "\x1b[34m", cyan = "\x1b[36m";

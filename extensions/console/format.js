@@ -2,7 +2,7 @@
 
 import { apply, entries, isArray, keys, List, methodOf, SafeSet } from "quillmere:internal/kit";
 
-const { internal_css_to_ansi: cssToAnsi } = __quillmere__;
+const { internal_css_to_ansi: cssToAnsi } = import.meta.native.ops;
 const reset = "\x1b[0m";
 
 const sourceOf = methodOf("function_prototype", "toString");

@@ -1,6 +1,6 @@
 // cron(): runs a function by the clock. A schedule is a cron expression, or an object that is written as one here.
 
-const { cron: schedule } = __quillmere__;
+const { cron: schedule } = import.meta.native.ops;
 const { isArray } = Array, { isInteger } = Number;
 
 /// Each field with the least and the most that it may be, in the order of the expression.

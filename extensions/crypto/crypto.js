@@ -13,7 +13,7 @@ const {
     countBytes, deriveKeyBytes, derivePassword, digestData, fillIntegers, fromBase64Url, leadingBits, randomUUID, sameBytes,
     secretOf,
 } = import.meta.native;
-const { internal_subtle_generateKey } = __quillmere__;
+const { internal_subtle_generateKey } = import.meta.native.ops;
 const { BufferSource, boolean, object, "unsigned long": unsignedLong } = webidl.converters;
 
 // --- Parameters of algorithms

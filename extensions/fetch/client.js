@@ -13,7 +13,7 @@ const {
     btoa, httpArrived, httpBody, httpClose, httpDecode, httpFields, httpIsFree, httpNextResponse, httpSend, httpSendChunk,
     httpUnread, httpWhole, streamConnect, streamOpen, streamStartTls,
 } = import.meta.native;
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 
 const mostIdle = 100;
 const longestStored = 1024 * 1024;  // what is longer streams past the cache

@@ -2,7 +2,7 @@
 
 import { define, entries } from "quillmere:internal/kit";
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 const { copyMemory, decodeText, libraryFunction, pointerFunction, readCString } = import.meta.native;
 const { DataView, Number, decodeURIComponent } = globalThis;
 

@@ -1,12 +1,12 @@
 // The errors of everything that reaches the system: files, the terminal, sockets.
 
-import { defineProperty, hasOwn } from "quillmere:internal/kit";
+import { define, defineProperty, hasOwn } from "quillmere:internal/kit";
 
 const errorClass = name => {
     class IoError extends Error {
         constructor(message, options) {
             super(message, options);
-            this.name = name;
+            define(this, "name", name, true);
         }
     }
     defineProperty(IoError, "name", { value: name });

@@ -13,9 +13,9 @@ import { WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
 export { upgradeWebSocket } from "quillmere-internal:websocket";
 
 const {
-    httpClose, httpCloseIdle, httpGone, httpNextRequest, httpReset, httpSend, httpSendChunk, httpUnread, streamAccept,
+    httpClose, httpCloseIdle, httpGone, httpNextRequest, httpReset, httpSend, httpSendChunk, httpUnread, ops,
+    streamAccept,
 } = import.meta.native;
-const ops = __quillmere__;
 
 const mostRequests = 1000;  // on one connection
 

@@ -3,7 +3,7 @@
 import { apply, defineClass, defineProperty, deleteProperty, requireArguments } from "quillmere:internal/kit";
 import { webidl } from "quillmere:internal/webidl";
 
-const ops = __quillmere__, { bind } = Function.prototype;
+const { ops } = import.meta.native, { bind } = Function.prototype;
 const { DOMString, "unsigned long": unsignedLong } = webidl.converters;
 
 class StorageImpl {

@@ -5,7 +5,7 @@ import { define, parseJSON, SafeMap } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 import { navigator } from "quillmere:internal/web/navigator";
 
-const ops = __quillmere__, { requestState } = import.meta.native;
+const { ops, requestState } = import.meta.native;
 const aborted = () => new DOMException("The operation was aborted", "AbortError");
 
 export class Lock {

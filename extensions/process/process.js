@@ -2,7 +2,7 @@
 
 import { SafeMap, SafeSet } from "quillmere:internal/kit";
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 
 export const args = ops.internal_get_args();
 export const version = ops.internal_get_version();

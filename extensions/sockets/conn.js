@@ -6,7 +6,7 @@ import { WritableStream } from "quillmere:internal/streams/writable";
 import { disposable, errors, ioError } from "quillmere-internal:io";
 
 const { connectSocket, encryptSocket } = import.meta.native;
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 
 const run = async (operation, ...given) => {
     try {

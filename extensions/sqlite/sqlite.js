@@ -1,7 +1,6 @@
 // DatabaseSync and StatementSync. Databases and statements lie behind numbers; rows come as objects from native functions.
 
-const ops = __quillmere__;
-const { cleanUp, sqliteAll, sqliteGet, sqliteRun } = import.meta.native;
+const { cleanUp, ops, sqliteAll, sqliteGet, sqliteRun } = import.meta.native;
 
 const forgotten = new FinalizationRegistry(id => ops.sqlite_statement_sync_finalize(id));
 let prepared = 0;

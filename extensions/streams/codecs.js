@@ -4,7 +4,7 @@ import { defineClass, dictionary, getterOf, List } from "quillmere:internal/kit"
 import { streamReceiver } from "quillmere:internal/streams/common";
 import { TransformStream } from "quillmere:internal/streams/transform";
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 const { encodeText, makeCodec, runCodec } = import.meta.native;
 
 const toText = value => {

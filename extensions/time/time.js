@@ -1,2 +1,2 @@
 /// A promise that is resolved after so many milliseconds.
-export const sleep = duration => __quillmere__.internal_sleep(duration);
+export const sleep = duration => import.meta.native.ops.internal_sleep(duration);

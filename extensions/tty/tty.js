@@ -3,7 +3,7 @@
 import { load } from "quillmere:internal/kit";
 import { ioError } from "quillmere-internal:io";
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 
 const run = (operation, ...given) => {
     try {

@@ -4,7 +4,7 @@ import {
     copyProperty, defineClass, dictionary, fromEntries, isObject, keys, List, parseJSON, receiver, toJSON, toText,
 } from "quillmere:internal/kit";
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 
 const components = ["protocol", "username", "password", "hostname", "port", "pathname", "search", "hash"];
 const initMembers = ["baseURL", "hash", "hostname", "password", "pathname", "port", "protocol", "search", "username"];

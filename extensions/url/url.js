@@ -5,7 +5,7 @@ import {
     parseJSON, receiver, requireArguments, SafeMap, toJSON, toText,
 } from "quillmere:internal/kit";
 
-const ops = __quillmere__, { newBlobAddress } = import.meta.native;
+const { ops, newBlobAddress } = import.meta.native;
 
 // --- URLSearchParams
 

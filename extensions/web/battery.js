@@ -14,7 +14,7 @@ const seconds = (value, missing = Infinity) => {
 };
 
 const readBattery = () => {
-    const { charging, chargingTime, dischargingTime, level } = JSON.parse(__quillmere__.internal_battery_info());
+    const { charging, chargingTime, dischargingTime, level } = JSON.parse(import.meta.native.ops.internal_battery_info());
     const known = parseFloat(level), fill = Number.isNaN(known) ? 1 : Math.min(Math.max(known, 0), 1);
     return {
         charging: Boolean(charging),

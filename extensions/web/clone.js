@@ -256,15 +256,15 @@ function readTree(root, transferred, sharedValues) {
                 return transferred[record.transferIndex];
             case "SharedArrayBuffer":
                 if (!(record.sharedIndex < sharedValues.length)) throw cloneError("Missing shared SharedArrayBuffer");
-                return __quillmere__.op_structured_clone_new_sab(sharedValues[record.sharedIndex]);
+                return import.meta.native.ops.op_structured_clone_new_sab(sharedValues[record.sharedIndex]);
             case "DataView": return new DataView(read(record.buffer), record.byteOffset, record.byteLength);
             case "TypedArray":
                 return new arrayTypes[record.constructor](read(record.buffer), record.byteOffset, record.length);
             case "DOMException": return new DOMException(record.message, record.name);
             case "Error": {
                 const error = new (hasOwn(errorTypes, record.name) ? errorTypes[record.name] : Error)(record.message);
-                error.name = record.name;
-                if (record.stack) error.stack = record.stack;
+                define(error, "name", record.name, true);
+                if (record.stack) define(error, "stack", record.stack, true);
                 return error;
             }
             default: throw cloneError(`Unknown serialized type: ${type}`);

@@ -32,7 +32,7 @@ export class DOMException extends Error {
 
     constructor(message, name = "InvalidStateError") {
         super(message);
-        this.name = name;
+        define(this, "name", name, true);  // Error.prototype may be frozen
         this.#code = hasOwn(codes, name) ? codes[name] : 0;
     }
 

@@ -3,7 +3,7 @@
 
 import { apply, defineClass, defineProperty, List, load, report } from "quillmere:internal/kit";
 
-const { internal_performance_now: now } = __quillmere__;
+const { internal_performance_now: now } = import.meta.native.ops;
 
 const missing = (method, wanted, present) =>
     new TypeError(`Failed to execute '${method}' on 'EventTarget': ` +

@@ -1,6 +1,6 @@
 // navigator and its user-agent data, all derived from the user-agent text.
 
-const agent = () => __quillmere__.internal_navigator_user_agent();
+const agent = () => import.meta.native.ops.internal_navigator_user_agent();
 const has = (...words) => words.some(word => agent().includes(word));
 /// The first value whose word occurs in the user-agent text.
 const pick = (table, otherwise) => table.find(([word]) => has(word))?.[1] ?? otherwise;

@@ -2,7 +2,7 @@
 
 import { List, SafeMap, SafeSet } from "quillmere:internal/kit";
 
-const { internal_performance_now, internal_performance_time_origin } = __quillmere__;
+const { internal_performance_now, internal_performance_time_origin } = import.meta.native.ops;
 
 const restricted = new SafeSet([
     "navigationStart", "unloadEventStart", "unloadEventEnd", "redirectStart", "redirectEnd", "fetchStart",

@@ -2,7 +2,7 @@
 
 import { List, SafeMap, SafeSet, apply, builtin, newPromise, parseJSON, report, resolve, setTimeout, toJSON } from "quillmere:internal/kit";
 
-const ops = __quillmere__;
+const { ops } = import.meta.native;
 const { isInteger } = builtin("number_constructor");
 
 /// By their numbers.

@@ -8,7 +8,7 @@ import {
 } from "quillmere:internal/kit";
 import { defineHandlers, ErrorEvent, EventTarget, isHeard, MessageEvent } from "quillmere:internal/web/events";
 
-const ops = __quillmere__, { sendPacket, takePacket } = import.meta.native;
+const { ops, sendPacket, takePacket } = import.meta.native;
 const { decodeURIComponent } = globalThis;
 
 // --- Events

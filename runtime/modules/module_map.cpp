@@ -39,6 +39,7 @@ void ModuleMap::add(const Agent& agent, const std::string& name, ModuleIndex mod
 void ModuleMap::for_each_handle(quor::HandleVisitor& visitor) {
     for (RealmModules& modules : realms_) {
         for (auto& [name, module] : modules.by_name) visitor(module);
+        visitor(modules.ops);
         visitor(modules.native);
     }
 }
@@ -130,6 +131,8 @@ Value ModuleMap::native_functions(Agent& agent) {
     if (native) return native;
     native = quor::create_object(agent);
     quor::ensure_own_shape(agent, quor::Index<quor::ObjectRecord>(native));
+    quor::add_property(agent, quor::Index<quor::ObjectRecord>(native), quor::to_key(agent.heap, "ops"),
+                       of_realm(agent).ops, quor::AllAttributes);
     for (const Extension& extension : extensions_) {
         for (const Op& op : extension.native_ops) add_op(agent, Object(native), op, quor::AllAttributes);
     }

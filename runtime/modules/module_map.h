@@ -25,6 +25,8 @@ public:
     void add(const Agent& agent, const std::string& name, quor::ModuleIndex module);
     /// The module that another one imports; `importer` 0: a script does.
     ThrowOr<quor::ModuleIndex> load(Agent& agent, quor::ModuleIndex importer, std::string specifier);
+    /// What embedded sources of the realm get as `import.meta.native.ops`, whatever scripts make of the global `__quillmere__`.
+    void keep_ops(const Agent& agent, quor::Object ops) { of_realm(agent).ops = ops; }
     /// Defines the properties of a module's import.meta.
     void fill_import_meta(Agent& agent, quor::ModuleIndex module, quor::Object meta);
 
@@ -42,6 +44,7 @@ private:
     struct RealmModules {
         const quor::RealmRecord* realm;
         std::unordered_map<std::string, quor::ModuleIndex> by_name = {};
+        Value ops = {};
         Value native = {};  // import.meta.native; word 0: not made yet
     };
     RealmModules& of_realm(const Agent& agent);

@@ -10,6 +10,7 @@ TEST(Arguments, of_run_end_its_options_at_the_first_one_for_the_script) {
         {{"run", "-vn", "x.ts", "a", "-v", "--reload"}, "x.ts verbose no_strict: a -v --reload"},
         {{"run", "x.ts", "--reload", "-x", "-v"}, "x.ts reload: -x -v"},
         {{"run", "x.ts", "--", "-v", "--"}, "x.ts: -v --"},
+        {{"run", "x.ts", "-version", "-v"}, "x.ts: -version -v"},
         {{"run", "--", "-v"}, "-v:"},
     };
     for (const auto& [arguments, expected] : cases) {

@@ -125,9 +125,8 @@ TEST(Config, is_read_from_toml) {
               {"a=[}", frame("TOML parse error at line 1, column 4\n  |\n1 | a=[}", "  |    ^",
                              "Error while parsing value: could not determine value type")},
               {"b=1\n['a'" + endless,
-               frame(("TOML parse error at line 2, column 163\n  |\n2 | ['a'" + endless.substr(0, 238)).c_str(),
-                     ("  |" + std::string(163, ' ') + "^").c_str(),
-                     "Error while parsing key: exceeded maximum depth of 80 parts")},
+               frame(("TOML parse error at line 2, column 161\n  |\n2 | ['a'" + endless.substr(0, 236)).c_str(),
+                     ("  |" + std::string(161, ' ') + "^").c_str(), "recursion limit")},
           });
 }
 

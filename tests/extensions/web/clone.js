@@ -76,7 +76,7 @@ check(() => other !== memory && new Uint8Array(memory)[0], 9);
 check(() => __quillmere_structured_serialize({ a: -0, b: undefined }).json, '{"root":{"type":"Object","id":0,"properties":{"a":{"type":"number","value":"-0"},"b":{"type":"primitive"}}},' +
     '"transferList":0,"transfers":[]}');
 for (const prototype of [Object.prototype, Array.prototype]) prototype.toJSON = () => "changed";
-Object.freeze(Object.prototype);
+for (const { prototype } of [Object, Error]) Object.freeze(prototype);
 check(() => viaPacket([{ toString: [1] }])[0].toString.join(), "1");
 
 check(() => __quillmere_structured_deserialize(""), undefined);

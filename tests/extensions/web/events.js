@@ -1,6 +1,7 @@
 // Events, abort signals, DOMException, microtasks, marks and base64.
 import { check } from "../fixtures/check.js";
 
+delete globalThis.__quillmere__;  // ours go on without it
 const log = [];
 
 const target = new EventTarget();
