@@ -26,9 +26,9 @@ Index<Suspended> suspend(Agent& agent) {
     Suspended& record = agent.heap.edit(index);
     record.code = frame.code, record.ip = frame.ip;
     record.environment = frame.environment;
-    const std::size_t before = record.registers.size();
+    const std::size_t before = record.registers.capacity();
     record.registers.assign(frame.registers - 1, frame.registers + frame.code->registers);
-    agent.heap.charge((record.registers.size() - before) * sizeof(Value));
+    agent.heap.charge((record.registers.capacity() - before) * sizeof(Value));
     --agent.frame;
     return index;
 }
@@ -52,9 +52,10 @@ bool delegate_resumed(Value& state, Resume how) {
     }
 }
 
-/// Puts a suspended frame back on. Null: threw.
+/// Puts a suspended frame back on. Its record holds nothing meanwhile: what the function lets go may be collected. Null:
+/// threw.
 Frame* put_back(Agent& agent, Index<Suspended> index, std::uint32_t entry) {
-    const Suspended& record = agent.heap[index];
+    Suspended& record = agent.heap.edit(index);
     Value* base = top_of_stack(agent);
     Value* top = base + record.registers.size();
     Frame* frame = agent.frame + 1;
@@ -64,6 +65,7 @@ Frame* put_back(Agent& agent, Index<Suspended> index, std::uint32_t entry) {
     frame->registers = base + 1;
     frame->code = record.code;
     frame->environment = record.environment;
+    record.registers.clear(), record.environment = {};
     frame->entry = entry | Frame::Resumed;
     frame->suspension = index;
     agent.frame = frame;

@@ -160,12 +160,18 @@ void Agent::collect() noexcept {
     heap.slots.sweep();
     if (moving) heap.rebuild_tables();
 
+    std::int64_t owned = marking.owned_bytes();
     heap.for_each_pool([&]<class Record>(Pool<Record>& pool) {
         if constexpr (requires(Record & record) { record.after_collection(*this); }) {
-            pool.for_each_marked([&](Index<Record>, Record& record) { record.after_collection(*this); });
+            pool.for_each_marked([&](Index<Record>, Record& record) {
+                constexpr bool owns = requires { record.owned_bytes(); };
+                if constexpr (owns) owned -= std::int64_t(record.owned_bytes());
+                record.after_collection(*this);
+                if constexpr (owns) owned += std::int64_t(record.owned_bytes());
+            });
         }
     });
-    heap.finish_collection(marking.owned_bytes());
+    heap.finish_collection(owned, marking.runs_out());
 }
 
 }

@@ -90,7 +90,7 @@ void Heap::rebuild_tables() {
     });
 }
 
-void Heap::finish_collection(std::int64_t owned) {
+void Heap::finish_collection(std::int64_t owned, bool runs_out) {
     ++collections;
     last_key = fresh_key = 0;
     std::int64_t survived = owned + owned_bytes;
@@ -101,7 +101,7 @@ void Heap::finish_collection(std::int64_t owned) {
     const std::int64_t room = std::max(limit() - survived, limit() / 16);
     budget_ = std::max(smallest_budget, std::min({survived, room, static_cast<std::int64_t>(use.room / 2)}));
     full_budget_ = survived + budget_;
-    slots_run_out_ = use.runs_out;
+    runs_out_ = runs_out || use.runs_out;
 }
 
 }

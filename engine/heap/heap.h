@@ -85,7 +85,7 @@ struct Heap {
     /// instruction.
     std::int64_t limit() const { return limit_ ? limit_ : limit_of_machine(); }
     void set_limit(std::int64_t bytes) { limit_ = bytes; }
-    bool is_full() const { return used() > limit() || slots_run_out_; }
+    bool is_full() const { return used() > limit() || runs_out_; }
     /// The bytes that are charged: those that survived the last collection, and all since.
     std::int64_t used() const { return full_budget_ - budget_; }
     /// Whether `bytes` more can be had at once. Between two collections the heap may pass its limit by half.
@@ -135,8 +135,8 @@ struct Heap {
     /// Tables that find records by hash, after records moved.
     void rebuild_tables();
     /// Settles when the next collection is due: after as many new bytes as survived, at least 2 MiB. `owned`: by the
-    /// living records.
-    void finish_collection(std::int64_t owned);
+    /// living records. `runs_out`: the next marking could lack room.
+    void finish_collection(std::int64_t owned, bool runs_out);
     std::vector<AddressRange> mark_lists;  // of each thread that marks, see marker.h
     std::size_t most_marked = 0;           // records and environments that they have held
 
@@ -148,7 +148,7 @@ private:
     std::int64_t budget_ = smallest_budget;       // bytes until the next collection
     std::int64_t full_budget_ = smallest_budget;  // budget_ and used() together
     std::atomic<std::int64_t> floor_ = 0;         // below it a collection is due
-    bool slots_run_out_ = false;
+    bool runs_out_ = false;                       // of slots, or of room to mark
     std::array<AnyPool*, 256> by_tag_{};
 };
 

@@ -136,6 +136,10 @@ std::size_t Marking::count_reached() const {
     return sum;
 }
 
+bool Marking::runs_out() const {
+    return heap_.mark_lists[0].size() / sizeof(Value) / 2 < markers_[0]->reached().size();
+}
+
 std::int64_t Marking::owned_bytes() const {
     std::int64_t sum = 0;
     for (const auto& marker : markers_) sum += marker->owned_bytes();
@@ -200,6 +204,7 @@ void Marker::add_long(std::span<const Value> values) {
 }
 
 void Marker::make_room() {
+    if ((size_ + piece) * sizeof(Value) > memory_.size()) throw std::bad_alloc();  // ends the program
     memory_.grow(0, memory_.size(), size_ * sizeof(Value), size_ * sizeof(Value) + 1);
     if (marking_.wants_work()) give_found();
 }

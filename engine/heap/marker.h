@@ -38,6 +38,8 @@ public:
     std::size_t count_reached() const;
     /// Bytes that the living records own.
     std::int64_t owned_bytes() const;
+    /// Whether twice as many would not fit into the list: where the system gave little address space.
+    bool runs_out() const;
 
     // --- For the markers
 

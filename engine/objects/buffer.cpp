@@ -24,10 +24,22 @@ void BlockPointer::free(Block* block) {
     std::free(block);
 }
 
+namespace {
+
+/// The memory that a block takes. The C library zeroes what it uses again, so it takes all that it may ever grow to,
+/// unless that is so much that it gets fresh pages.
+std::uint64_t bytes_taken(std::uint64_t length, std::uint64_t maximum) {
+    constexpr std::uint64_t fresh = 32 << 20;
+    return maximum < fresh ? maximum : length;
+}
+
+}
+
 ThrowOr<Object> AllocateArrayBuffer(Agent& agent, std::uint64_t length, std::optional<std::uint64_t> maximum,
                                     bool shared) {
     BlockPointer block;
-    if (agent.heap.has_room(length)) block = BlockPointer::allocate(length, maximum.value_or(length), shared);
+    if (agent.heap.has_room(bytes_taken(length, maximum.value_or(length))))
+        block = BlockPointer::allocate(length, maximum.value_or(length), shared);
     if (!block) return agent.throw_range_error("Failed to allocate ArrayBuffer");
     return create_buffer(agent, std::move(block), maximum.has_value());
 }
@@ -35,7 +47,7 @@ ThrowOr<Object> AllocateArrayBuffer(Agent& agent, std::uint64_t length, std::opt
 Object create_buffer(Agent& agent, BlockPointer block, bool resizable) {
     BufferHeapData record;
     record.resizable = resizable;
-    record.owned.set(agent.heap, block->length);
+    record.owned.set(agent.heap, bytes_taken(block->length, block->maximum));
     const Tag tag = block->shared ? Tag::SharedArrayBuffer : Tag::ArrayBuffer;
     record.block = std::move(block);
     return keep_realm(agent, Object(tag, agent.heap.make(std::move(record)).number()));
@@ -74,7 +86,12 @@ void resize_buffer(Agent& agent, Index<BufferHeapData> buffer, std::uint64_t len
         clear(record.block->data() + length, record.block->data() + before);
         ++buffer_epoch;
     }
-    record.owned.set(agent.heap, length);
+    record.owned.set(agent.heap, bytes_taken(length, record.block->maximum));
+}
+
+void count_growth(Agent& agent, Index<BufferHeapData> buffer) {
+    BufferHeapData& record = agent.heap.edit(buffer);
+    record.owned.set(agent.heap, bytes_taken(record.block->length, record.block->maximum));
 }
 
 View view(const Heap& heap, Object object) {

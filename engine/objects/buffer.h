@@ -107,6 +107,8 @@ Object create_buffer(Agent& agent, BlockPointer block, bool resizable);
 void DetachArrayBuffer(Agent& agent, Index<BufferHeapData> buffer);
 /// Changes the length of a resizable buffer, within its maximum. Added bytes are zero.
 void resize_buffer(Agent& agent, Index<BufferHeapData> buffer, std::uint64_t length);
+/// To be called when a shared buffer has grown.
+void count_growth(Agent& agent, Index<BufferHeapData> buffer);
 
 inline std::uint64_t byte_length(const Heap& heap, Index<BufferHeapData> buffer) {
     const Block* block = heap[buffer].block.get();

@@ -345,6 +345,15 @@ void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t posi
         heap.edit(own_shape(heap, object).keys).attributes[position] = attributes;
         return;
     }
+    // Whose attributes change back and forth would get an ever longer chain of shapes.
+    constexpr std::uint32_t most_changes = 16;
+    std::uint32_t changes = 0;
+    for (Index<ObjectShape> each = shape, parent;
+         (parent = heap[each].parent) && heap[parent].length == heap[each].length; each = parent) {
+        if (++changes < most_changes) continue;
+        ensure_own_shape(agent, object);
+        return set_attributes(agent, object, position, attributes);
+    }
     const PropertyKey key = heap[heap[shape].keys].keys[position];
     const Index<ObjectShape> next = transition(heap, shape, key, attributes, [&](ObjectShape& child) {
         child.keys = copy_keys(heap, child);

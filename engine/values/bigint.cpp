@@ -15,6 +15,16 @@ namespace {
 
 using Limbs = std::vector<std::uint64_t>;  // lowest first, no leading zeros
 
+/// GMP takes memory to multiply and divide. Left alone it ends the process where there is none.
+void* resize(void* memory, std::size_t, std::size_t bytes) {
+    if (void* const moved = std::realloc(memory, bytes)) return moved;
+    throw std::bad_alloc();
+}
+[[maybe_unused]] const bool memory_may_run_out = [] {
+    mp_set_memory_functions([](std::size_t bytes) { return resize(nullptr, 0, bytes); }, resize, nullptr);
+    return true;
+}();
+
 constexpr std::int64_t smallest_inline = -(std::int64_t{1} << 55), largest_inline = (std::int64_t{1} << 55) - 1;
 
 Value inline_bigint(std::int64_t value) {

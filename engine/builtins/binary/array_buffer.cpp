@@ -212,6 +212,7 @@ ThrowOr<> grow(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     do {
         if (length < current) return agent.throw_range_error("Attempted to shrink SharedArrayBuffer");
     } while (!block.length.compare_exchange_weak(current, length));
+    count_growth(agent, *buffer);
     return undefined;
 }
 

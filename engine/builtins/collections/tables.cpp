@@ -106,7 +106,7 @@ void OrderedTable<Entry>::pack() {
 
 template <class Entry>
 void OrderedTable<Entry>::after_collection() {
-    if (worth_packing()) pack(), entries.shrink_to_fit();
+    if (worth_packing()) pack(), entries.shrink_to_fit(), index.clear();
     walked = std::exchange(still_walked, false);
 }
 
@@ -167,7 +167,9 @@ bool WeakTable<Entry>::erase(Heap& heap, Value key) {
 
 template <class Entry>
 void WeakTable<Entry>::sweep() {
-    if (std::erase_if(entries, [](const Entry& entry) { return !entry.key; })) stale = true;
+    if (!std::erase_if(entries, [](const Entry& entry) { return !entry.key; })) return;
+    stale = true;
+    if (entries.size() < entries.capacity() / 4) entries.shrink_to_fit(), index.clear();
 }
 
 template struct OrderedTable<MapEntry>;

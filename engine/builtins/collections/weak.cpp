@@ -103,6 +103,18 @@ ThrowOr<> refuse_set(Agent& agent, Value this_value, Arguments arguments, Gc) {
 
 // --- WeakRef
 
+/// 9.11 AddToKeptObjects: until the job ends. What is asked for again and again doesn't pile up.
+void keep_alive(Agent& agent, Value target) {
+    std::vector<Value>& kept = agent.kept_alive;
+    if (kept.size() == kept.capacity()) {
+        std::ranges::sort(kept, {}, &Value::bits);
+        const auto repeated = std::ranges::unique(kept);
+        kept.erase(repeated.begin(), repeated.end());
+        kept.reserve(std::max<std::size_t>(kept.size() * 2, 16));
+    }
+    kept.push_back(target);
+}
+
 /// 26.1.1.1 WeakRef ( target )
 ThrowOr<> construct_weak_ref(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
     if (!new_target) return agent.throw_type_error("calling a builtin WeakRef constructor without new is forbidden");
@@ -110,7 +122,7 @@ ThrowOr<> construct_weak_ref(Agent& agent, Value, Arguments arguments, Value new
     const Object reference =
         TRY(construct_collection<WeakRefHeapData>(agent, Tag::WeakRef, new_target, Intrinsic::WeakRefPrototype, gc));
     agent.heap.edit(Index<WeakRefHeapData>(reference)).target = arguments[0];
-    agent.kept_alive.push_back(arguments[0]);
+    keep_alive(agent, arguments[0]);
     return reference;
 }
 
@@ -120,7 +132,7 @@ ThrowOr<> deref(Agent& agent, Value this_value, Arguments, Gc) {
         return agent.throw_type_error("Receiver of WeakRef.deref call is not a WeakRef");
     const Value target = agent.heap[Index<WeakRefHeapData>(this_value)].target;
     if (!target) return undefined;
-    agent.kept_alive.push_back(target);
+    keep_alive(agent, target);
     return target;
 }
 
@@ -153,6 +165,7 @@ ThrowOr<> register_target(Agent& agent, Value this_value, Arguments arguments, G
         return agent.throw_type_error("unregisterToken must be undefined, object, or a symbol");
     }
     if (registry.by_token && !token.is_undefined()) registry.by_token->emplace(token.bits(), registry.cells.size());
+    agent.heap.charge(sizeof registry.cells[0]);
     registry.cells.push_back({arguments[0], arguments[1], token.is_undefined() ? Value() : token});
     return undefined;
 }
@@ -221,6 +234,7 @@ void FinalizationRegistryHeapData::after_collection(Agent& agent) {
         if (!cell.target && cell.held) pending.push_back(cell.held);
         return !cell.target;
     });
+    if (cells.size() < cells.capacity() / 4) cells.shrink_to_fit();
     if (pending.empty() || queued) return;
     const auto place = static_cast<std::uint32_t>(this - &agent.heap.edit(Index<FinalizationRegistryHeapData>(0)));
     enqueue_clean_up(agent, Value(Tag::FinalizationRegistry, place));
@@ -240,6 +254,7 @@ ThrowOr<void> clean_up_registry(Agent& agent, Object registry, Gc gc) {
         threw = Call(agent, record().callback, undefined, {held}, gc).threw();
     }
     record().pending.erase(record().pending.begin(), record().pending.begin() + done);
+    record().pending.shrink_to_fit();
     if (!threw) return {};
     if (!record().pending.empty() && !record().queued) enqueue_clean_up(agent, *object);
     return Threw{};

@@ -258,7 +258,7 @@ std::uint32_t Emitter::constant_row(std::span<const Value> values) {
 }
 
 bool Emitter::finish() {
-    code_.registers = highest_ + 1;
+    code_.registers = highest_;  // one that nobody writes would keep alive what an earlier frame left there
     return !missed_;
 }
 
