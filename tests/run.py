@@ -57,6 +57,10 @@ def check_includes():
 
 
 def check_format():
+    """The sources are laid out by Debian 12's clang-format; later ones break some lines elsewhere."""
+    version = subprocess.run(["clang-format", "--version"], capture_output=True, text=True).stdout
+    if " version 14." not in version:
+        return []
     files = named("*.cpp", "*.h")
     done = subprocess.run(["clang-format", "--dry-run", "-Werror", *files], cwd=ROOT, capture_output=True, text=True)
     return sorted(set(re.findall(r"^(\S+?):\d+:\d+: error", done.stderr, re.M)))

@@ -44,9 +44,10 @@ public:
                void* peer) {
                 const std::string& alpn = static_cast<TlsPeer*>(peer)->options_.alpn;
                 const std::string own = static_cast<char>(alpn.size()) + alpn;
-                const int found = SSL_select_next_proto(const_cast<unsigned char**>(chosen), size,
+                // What is chosen lies in the first list.
+                const int found = SSL_select_next_proto(const_cast<unsigned char**>(chosen), size, offered, length,
                                                         reinterpret_cast<const unsigned char*>(own.data()),
-                                                        static_cast<unsigned>(own.size()), offered, length);
+                                                        static_cast<unsigned>(own.size()));
                 return !alpn.empty() && found == OPENSSL_NPN_NEGOTIATED ? SSL_TLSEXT_ERR_OK : SSL_TLSEXT_ERR_NOACK;
             },
             this);

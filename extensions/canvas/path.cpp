@@ -201,7 +201,7 @@ void Path::for_each_subpath(auto&& visit) const {
         switch (verb) {
             case Verb::Move:
                 if (!line.empty()) visit(std::span(line), false);
-                line = {*next++};
+                line.assign(1, *next++);
                 break;
             case Verb::Line: line.push_back(*next++); break;
             case Verb::Curve:

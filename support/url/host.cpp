@@ -143,8 +143,7 @@ std::optional<Pieces> parse_ipv6(std::string_view text) {
     }
     if (!gap) return count == 8 ? std::optional(pieces) : std::nullopt;
     if (count == 8) return std::nullopt;
-    std::move_backward(pieces.begin() + *gap, pieces.begin() + count, pieces.end());
-    std::fill_n(pieces.begin() + *gap, 8 - count, 0);
+    std::rotate(pieces.begin() + *gap, pieces.begin() + count, pieces.end());
     return pieces;
 }
 

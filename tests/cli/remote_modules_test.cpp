@@ -29,7 +29,7 @@ protected:
                                     " QUILLMERE_DIR=" + folder.string() + " " +
                                     fs::canonical("/proc/self/exe").parent_path().string() + "/quillmere run " +
                                     options + " " + (folder / "main.ts").string() + " 2>&1 | grep -v '^$' > " + output;
-        (void)std::system(command.c_str());
+        EXPECT_NE(std::system(command.c_str()), -1);
         std::ostringstream text;
         text << std::ifstream(output).rdbuf();
         return text.str();
