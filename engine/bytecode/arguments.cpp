@@ -37,11 +37,13 @@ Value create_arguments(Agent& agent) {
     RealmRecord& realm = *frame.code->realm;
     const std::uint32_t count = frame.argument_count;
     const Index<ObjectRecord> object = make_object(agent, arguments_shape(agent, realm, count));
-    const Value thrower = realm[Intrinsic::ThrowTypeError];
-    const Value accessor(agent.heap.make(AccessorHeapData{thrower, thrower}).word());
+    if (!realm.arguments_callee) {
+        const Value thrower = realm[Intrinsic::ThrowTypeError];
+        realm.arguments_callee = Value(agent.heap.make(AccessorHeapData{thrower, thrower}).word());
+    }
     Value* slots = agent.heap.slots[agent.heap[object].slots];
     slots[0] = Value::integer(count);
-    slots[1] = accessor;
+    slots[1] = realm.arguments_callee;
     slots[2] = realm[Intrinsic::ArrayPrototypeValues];
     for (std::uint32_t i = 0; i < count; ++i) {
         if (i < dictionary_keys - 3) {
@@ -51,6 +53,22 @@ Value create_arguments(Agent& agent) {
         }
     }
     return Value(Tag::Arguments, object.number());
+}
+
+std::optional<std::span<const Value>> listed_arguments(Agent& agent, Value list) {
+    const Heap& heap = agent.heap;
+    if (list.tag() == Tag::Array) {
+        const std::span<const Value> elements = plain_slots(agent, Object(list));
+        if (elements.empty() && heap[Index<ArrayHeapData>(list)].length) return {};
+        return elements;
+    }
+    if (list.tag() != Tag::Arguments) return {};
+    const ObjectRecord& object = heap[Index<ObjectRecord>(list)];
+    const std::uint8_t count = heap[object.shape].indexes;
+    const Value* slots = heap.slots[object.slots];
+    const auto& shapes = agent.realm().arguments_shapes;
+    if (count >= shapes.size() || object.shape != shapes[count] || slots[0] != Value::integer(count)) return {};
+    return std::span(slots + 3, count);
 }
 
 }

@@ -210,14 +210,48 @@ ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc)
     return construct_on_stack(agent, base, count, Object(*base), gc);
 }
 
-ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc) {
-    const std::span<Value> values = plain_slots(agent, Object(base[2]));
+std::optional<std::uint32_t> pass_on(Agent& agent, Value* base, std::uint32_t count) {
+    const RealmRecord& realm = agent.realm();
+    if (*base == realm[Intrinsic::FunctionPrototypeCall]) {
+        std::copy(base + 1, base + 2 + count, base);
+        if (count) return count - 1;
+        base[1] = undefined;
+        return 0;
+    }
+    if (*base != realm[Intrinsic::FunctionPrototypeApply]) return {};
+    const auto arguments =
+        count > 1 && !base[3].is_nullish() ? listed_arguments(agent, base[3]) : std::span<const Value>();
+    if (!arguments || base + 2 + arguments->size() > agent.stack_limit) return {};
+    base[0] = base[1];
+    base[1] = count ? base[2] : undefined;
+    std::ranges::copy(*arguments, base + 2);
+    return static_cast<std::uint32_t>(arguments->size());
+}
+
+namespace {
+
+/// Puts the elements of the Array in base[2] in their places as arguments. Returns their number; nothing: threw.
+std::optional<std::uint32_t> spread(Agent& agent, Value* base) {
+    const std::span<const Value> values = plain_slots(agent, Object(base[2]));
     // More arguments than the stack holds are refused like too deep a recursion.
     Value* top = base + 2 + values.size();
-    if (top > agent.stack_limit && !extend_stacks(agent, agent.frame + 1, top)) return Threw{};
+    if (top > agent.stack_limit && !extend_stacks(agent, agent.frame + 1, top)) return {};
     std::ranges::copy(values, base + 2);
-    const ClaimStack claimed(agent, std::max(top, agent.stack_top));
-    const auto count = static_cast<std::uint32_t>(values.size());
+    return static_cast<std::uint32_t>(values.size());
+}
+
+}
+
+Frame* push_spread(Agent& agent, Value* base) {
+    const std::optional<std::uint32_t> count = spread(agent, base);
+    return count ? push_function(agent, base, *count, 0, {}) : nullptr;
+}
+
+ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc) {
+    const std::optional<std::uint32_t> given = spread(agent, base);
+    if (!given) return Threw{};
+    const std::uint32_t count = *given;
+    const ClaimStack claimed(agent, std::max(base + 2 + count, agent.stack_top));
     switch (how) {
         case Spread::Call: return call_on_stack(agent, base, count, gc);
         case Spread::New: return construct_value(agent, base, count, gc);

@@ -63,8 +63,27 @@ Value create_private_name(Agent& agent, Value description) {
     return Value(agent.heap.make(PrivateNameHeapData{description, agent.heap.next_symbol_hash++}).word());
 }
 
-ThrowOr<void> define_field(Agent& agent, Value object, Value key, Value value, Gc gc) {
-    return CreateDataPropertyOrThrow(agent, Object(object), PropertyKey(key), value, gc);
+namespace {
+
+/// Defines a field, and notes in its sites when the object simply gained it.
+ThrowOr<void> define_noted(Agent& agent, Value object, Site* sites, auto&& define) {
+    const Heap& heap = agent.heap;
+    if (!object.is_ordinary_object() || heap[heap[Index<ObjectRecord>(object)].shape].own) return define();
+    const Index<ObjectRecord> record(object);
+    const Index<ObjectShape> before = heap[record].shape;
+    const std::uint32_t length = heap[before].length;
+    TRY(define());  // runs no script, so nothing moves
+    const Index<ObjectShape> now = heap[record].shape;
+    if (heap[now].parent == before && heap[now].length > length)
+        sites[0] = {before.number(), length}, sites[1] = {now.number(), agent.prototype_epoch};
+    return {};
+}
+
+}
+
+ThrowOr<void> define_field(Agent& agent, Value object, Value key, Value value, Site* sites, Gc gc) {
+    return define_noted(agent, object, sites,
+                        [&] { return CreateDataPropertyOrThrow(agent, Object(object), PropertyKey(key), value, gc); });
 }
 
 namespace {
@@ -91,7 +110,7 @@ ThrowOr<void> add_private(Agent& agent, Value object, PropertyKey name, Value va
 
 }
 
-ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, std::uint32_t kind) {
+ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, std::uint32_t kind, Site* sites) {
     const std::uint32_t type = kind & 3;
     if (type != Field) {
         const Value description = agent.heap[Index<PrivateNameHeapData>(name)].description;
@@ -101,7 +120,10 @@ ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value
         const std::string prefix = type == Getter ? "get " : type == Setter ? "set " : "";
         give_name(agent, value, make_string(agent, prefix + std::string(text_of(agent, text))));
     }
-    if (!(kind & OfInstances)) return add_private(agent, object, PropertyKey(name), value, type);
+    if (!(kind & OfInstances)) {
+        return define_noted(agent, object, sites,
+                            [&] { return add_private(agent, object, PropertyKey(name), value, type); });
+    }
 
     if (!parts_of(agent, object).private_methods) {
         const Object methods = create_array(agent);

@@ -39,6 +39,11 @@ ThrowOr<> create_template_object(Agent& agent, Value* constants, std::uint32_t c
     return cooked;
 }
 
+bool spreads_plainly(Agent& agent, Value value) {
+    return iterates_plainly(agent, value) &&
+           plain_slots(agent, Object(value)).size() == agent.heap[Index<ArrayHeapData>(value)].length;
+}
+
 ThrowOr<void> array_append(Agent& agent, Value* array, Value iterable, Gc gc) {
     // The three registers behind the array are free: the iterator record goes there.
     if (iterates_plainly(agent, iterable)) {

@@ -109,19 +109,28 @@ ThrowOr<> has_private(Agent& agent, PropertyKey name, Value object);
 // --- calls.cpp
 ThrowOr<void> make_this(Agent& agent, Value* base, Object new_target, Gc gc);
 ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc);
+/// Turns f.call(x, a) and f.apply(x, [a]) of a closure f, which both lie at `base`, into its own call, so that the loop can
+/// enter it. Returns the count of its arguments; nothing: call the builtin.
+std::optional<std::uint32_t> pass_on(Agent& agent, Value* base, std::uint32_t count);
 /// Calls with the elements of the Array in base[2] as the arguments.
 enum class Spread : std::uint8_t { Call, New, Super };
 ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc);
+/// The frame of the closure at `base` for such a call. Null: threw.
+Frame* push_spread(Agent& agent, Value* base);
 
 // --- arguments.cpp
 Value coerce_this(Agent& agent, Value this_value);
 Value create_arguments(Agent& agent);
+/// What a list of arguments holds, be it an Array or an object `arguments`; nothing: reading it might run script.
+std::optional<std::span<const Value>> listed_arguments(Agent& agent, Value list);
 Value create_rest_array(Agent& agent, std::uint32_t first);
 
 // --- literals.cpp
 Value create_object_of(Agent& agent, Value shape, const Value* values);
 Value create_array_for(Agent& agent, std::uint32_t count);
 void push_hole(Agent& agent, Object array);
+/// Whether a value is an Array that would be copied as it is.
+bool spreads_plainly(Agent& agent, Value value);
 /// A new RegExp of a literal; `constants`: its pattern and flags. The first becomes the compiled pattern.
 Value create_regexp(Agent& agent, Value* constants);
 ThrowOr<> create_template_object(Agent& agent, Value* constants, std::uint32_t count, Gc gc);
@@ -137,8 +146,13 @@ ThrowOr<void> create_class(Agent& agent, Value* place, Index<FunctionCode> const
 void set_fields(Agent& agent, Value constructor, Value function);
 ThrowOr<void> run_statics(Agent& agent, Value constructor, Value function, Gc gc);
 Value create_private_name(Agent& agent, Value description);
-ThrowOr<void> define_field(Agent& agent, Value object, Value key, Value value, Gc gc);
-ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, std::uint32_t kind);
+/// Gives an object a field as the sites say; false when they don't know. The key may be another one each time.
+inline bool gain_remembered(Agent& agent, Value object, Value key, Value value, const Site* sites) {
+    return sites[1].shape && agent.heap[Index<ObjectShape>(sites[1].shape)].last_key == PropertyKey(key) &&
+           put_remembered(agent, object, value, sites);
+}
+ThrowOr<void> define_field(Agent& agent, Value object, Value key, Value value, Site* sites, Gc gc);
+ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, std::uint32_t kind, Site* sites);
 ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, Gc gc);
 /// Names a function that no script has seen yet.
 void give_name(Agent& agent, Value function, Value name);

@@ -30,6 +30,7 @@ struct RealmRecord {
     Index<ObjectShape> match_shape;  // of the Arrays that matches are; 0: not made yet
     /// Of the objects `arguments`, by their number of arguments. 0: not made yet.
     std::array<Index<ObjectShape>, 8> arguments_shapes{};
+    Value arguments_callee;  // their accessor `callee`, which they share; word 0: not made yet
     /// By tag: the shapes that stand for primitives, and for objects without properties of their own, when properties
     /// are looked up. 0: not asked yet. See engine/objects/inline_cache.h.
     std::array<Index<ObjectShape>, 256> bare_shapes{};
@@ -41,7 +42,7 @@ struct RealmRecord {
     void for_each_handle(auto&& visit) {
         for (Value& intrinsic : intrinsics) visit(intrinsic);
         visit(global_object), visit(global_lexicals), visit(object_shape), visit(array_shape),
-            visit(iterator_result_shape), visit(match_shape);
+            visit(iterator_result_shape), visit(match_shape), visit(arguments_callee);
         for (Index<ObjectShape>& shape : arguments_shapes) visit(shape);
         for (Index<ObjectShape>& shape : bare_shapes) visit(shape);
         for (auto& [request, module] : loaded_modules) visit(module);

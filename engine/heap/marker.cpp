@@ -24,6 +24,8 @@ void clear_site(const Heap& heap, Instruction& instruction) {
         case Op::GetPrivate:
         case Op::PutPrivate: return clear(2, [&](Site* site) { return dead(site->shape); });
         case Op::PutNamed:
+        case Op::DefineField:
+        case Op::DefinePrivate:
         case Op::DefineNamed: return clear(2, [&](Site* site) { return dead(site[0].shape) || dead(site[1].shape); });
         case Op::GetMethod:
             return clear(

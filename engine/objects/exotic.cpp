@@ -174,6 +174,13 @@ ThrowOr<std::optional<bool>> regexp_define(Agent& agent, Object regexp, Property
     return std::optional(true);
 }
 
+ThrowOr<std::optional<bool>> regexp_set(Agent& agent, Object regexp, PropertyKey key, Value value, Gc) {
+    if (key != PropertyKey("lastIndex")) return std::optional<bool>();
+    RegExpHeapData& record = agent.heap.edit(Index<RegExpHeapData>(regexp));
+    if (record.last_index_writable) record.last_index = value;
+    return std::optional(record.last_index_writable);
+}
+
 std::optional<bool> regexp_remove(Agent&, Object, PropertyKey key) {
     return key == PropertyKey("lastIndex") ? std::optional(false) : std::nullopt;
 }
@@ -228,7 +235,7 @@ constexpr ExoticKind closure_kind = {.own = closure_own,
 constexpr ExoticKind error_kind = {
     .own = error_own, .set = error_set, .keys = error_keys, .materialise = materialise_error};
 constexpr ExoticKind regexp_kind = {
-    .own = regexp_own, .define = regexp_define, .remove = regexp_remove, .keys = regexp_keys};
+    .own = regexp_own, .define = regexp_define, .set = regexp_set, .remove = regexp_remove, .keys = regexp_keys};
 constexpr ExoticKind primitive_kind = {
     .own = primitive_own, .define = primitive_define, .remove = primitive_remove, .keys = primitive_keys};
 

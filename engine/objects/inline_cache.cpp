@@ -141,6 +141,9 @@ ThrowOr<> get_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc
         }
     }
     if (const Value own = string_own(agent, base, key)) return own;
+    if (key == PropertyKey("prototype") && base.tag() == Tag::ECMAScriptFunction) {
+        if (const Value own = function_prototype(agent, Object(base))) return own;
+    }
     const std::uint32_t shape = shape_for(agent, base);
     const PropertySlot slot = find(agent, base, key, shape, false);
     if (is_own_data(slot, base) && small_slots(agent.heap, base)) site = {shape, slot.slot};

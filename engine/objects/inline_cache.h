@@ -23,6 +23,7 @@
 //     GetNamed      {shape, slot}                          an own data property
 //     PutNamed,     {shape, slot} {0, 0}                   overwrites an own writable property; never of a prototype
 //     DefineNamed   {shape, slot} {next shape, epoch}      the object gains the key and becomes one of the next shape
+//     DefineField, DefinePrivate                           the same; the next shape tells which key that was
 //     GetMethod     {shape, epoch} the function's word     found on a prototype
 //                   {shape, 0}     an Integer: the slot    an own data property
 //     GetPrivate,   {shape, slot}  {private name, 0}       a field

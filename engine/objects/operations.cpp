@@ -2,7 +2,7 @@
 
 #include "engine/objects/operations.h"
 
-#include "engine/bytecode/code.h"
+#include "engine/bytecode/operations.h"
 #include "engine/objects/array.h"
 #include "engine/objects/inline_cache.h"
 #include "engine/objects/primitive_object.h"
@@ -179,7 +179,24 @@ ThrowOr<double> LengthOfArrayLike(Agent& agent, Object object, Gc gc) {
     return ToLength(agent, length, gc);
 }
 
+namespace {
+
+/// Whether a closure has the usual method %Symbol.hasInstance%. That of %Function.prototype% can't be replaced.
+bool has_plain_instances(const Agent& agent, Value function) {
+    while (function.tag() == Tag::ECMAScriptFunction) {
+        const Index<ObjectRecord> own = existing_backing_object(agent.heap, Object(function));
+        if (!own) return true;
+        const Index<ObjectShape> shape = agent.heap[own].shape;
+        if (position_of(agent.heap, shape, WellKnownSymbol::HasInstance)) return false;
+        function = agent.heap[shape].prototype;
+    }
+    return function && function == agent.realm()[Intrinsic::FunctionPrototype];
+}
+
+}
+
 ThrowOr<bool> InstanceofOperator(Agent& agent, Value value_, Value target_, Gc gc) {
+    if (has_plain_instances(agent, target_)) return OrdinaryHasInstance(agent, target_, value_, gc);
     if (!target_.is_object())
         return agent.throw_type_error("Invalid instanceof target " + display_text(agent, target_) + ".");
     const Scoped value(agent, value_);
@@ -273,8 +290,7 @@ ThrowOr<> Invoke(Agent& agent, Value value_, PropertyKey key, std::initializer_l
 
 ThrowOr<std::vector<Value>> CreateListFromArrayLike(Agent& agent, Value value, Gc gc) {
     if (!value.is_object()) return agent.throw_type_error("Not an object");
-    if (const std::span<Value> elements = plain_slots(agent, Object(value)); !elements.empty())
-        return std::vector(elements.begin(), elements.end());
+    if (const auto known = listed_arguments(agent, value)) return std::vector(known->begin(), known->end());
     const Scoped object(agent, Object(value));
     const double length = TRY(LengthOfArrayLike(agent, *object, gc));
     // The list becomes the arguments of a call.

@@ -59,6 +59,7 @@ bool to_boolean_slow(const Heap& heap, Value value) {
 }
 
 ThrowOr<> to_numeric_slow(Agent& agent, Value value, Gc gc) {
+    if (value.is_boolean()) return Value::integer(value.as_boolean());
     const Value primitive = TRY(ToPrimitive(agent, value, Hint::Number, gc));
     if (primitive.is_numeric()) return primitive;
     return make_number(agent.heap, TRY(primitive_to_number(agent, primitive)));
@@ -125,6 +126,7 @@ ThrowOr<PropertyKey> ToPropertyKey(Agent& agent, Value value, Gc gc) {
 }
 
 ThrowOr<double> ToLength(Agent& agent, Value value, Gc gc) {
+    if (value.is_integer()) return static_cast<double>(std::max<std::int64_t>(value.as_integer(), 0));
     return std::clamp(TRY(ToIntegerOrInfinity(agent, value, gc)), 0.0, static_cast<double>(Value::max_integer));
 }
 

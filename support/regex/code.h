@@ -99,6 +99,7 @@ struct Code {
     ByteFinder start_bytes;
     bool starts_at_end = true;  // an empty match at the end of the text is possible
     std::string prefix;         // every match starts with it
+    std::string needle;         // every match holds it; looked for when there is no prefix
     const Instruction* first_loop() const { return first_loop_at ? &instructions[first_loop_at - 1] : nullptr; }
     std::uint32_t first_loop_at = 0;  // 1 + the position of a loop over one set that each match starts with
 };

@@ -26,6 +26,7 @@ private:
     bool is_one_character(const Node& node) const;
     CodePoints characters_of(const Node& node) const;
     void find_start();
+    void find_needle(const Node& node);
 
     // Each emits a node; `following` is what can stand where it ends.
     void emit(const Node& node, const Next& following);

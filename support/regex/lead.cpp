@@ -169,6 +169,18 @@ CodePoints Generator::characters_of(const Node& node) const {
     return {{node.character, node.character}};
 }
 
+/// Finds the longest row of characters that each match of the node holds.
+void Generator::find_needle(const Node& node) {
+    std::string text;
+    for (const Node& part : node.children) {
+        if (part.kind == Node::Kind::Sequence || part.kind == Node::Kind::Capture) find_needle(part);
+        const bool is_text =
+            part.kind == Node::Kind::Character && (code_->points || !utf::is_surrogate(part.character));
+        is_text ? utf::append(text, part.character) : text.clear();
+        if (text.size() > code_->needle.size()) code_->needle = text;
+    }
+}
+
 void Generator::find_start() {
     const Node& root = tree_.root;
     Next start = root.lead.before(everything);
@@ -194,6 +206,8 @@ void Generator::find_start() {
         else
             code_->prefix.append(reinterpret_cast<const char*>(&instructions[at].text), instructions[at].count);
     }
+    const bool is_row = root.kind == Node::Kind::Sequence || root.kind == Node::Kind::Capture;
+    if (is_row && code_->prefix.empty() && code_->start != Code::Start::AtText) find_needle(root);
 }
 
 }

@@ -58,7 +58,8 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
 
     const auto offset = [&](const Byte* position) { return static_cast<std::uint32_t>(position - begin); };
     const auto allowed_here = [&] { return tables[ip->table][at == end ? text_end : *at]; };
-    const auto push = [&](Kind kind, std::size_t index, std::uint32_t position, std::uint32_t further = 0) {
+    const auto push = [&] [[gnu::always_inline]] (Kind kind, std::size_t index, std::uint32_t position,
+                                                  std::uint32_t further = 0) {
         if (top == capacity) [[unlikely]] {
             if (!grow_stack()) {
                 out_of_memory = true;
@@ -68,7 +69,7 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
         }
         stack[top++] = {static_cast<std::uint32_t>(index) << 3 | static_cast<std::uint32_t>(kind), position, further};
     };
-    const auto set_register = [&](std::uint32_t number, std::uint32_t value) {
+    const auto set_register = [&] [[gnu::always_inline]] (std::uint32_t number, std::uint32_t value) {
         if (top) push(Kind::Restore, number, registers[number]);  // nothing left to try: nothing to restore
         registers[number] = value;
     };
@@ -99,26 +100,25 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
                 continue;
             }
             case Op::Set:
+                if (!(at = take(ip, at))) goto fail;
+                ++ip;
+                continue;
+            case Op::SetBefore:
+                if (at == begin) goto fail;
+                at = previous_position(at, end, points);
                 if (!take(ip, at)) goto fail;
                 ++ip;
                 continue;
-            case Op::SetBefore: {
-                if (at == begin) goto fail;
-                const Byte* before = at = previous_position(at, end, points);
-                if (!take(ip, before)) goto fail;
-                ++ip;
-                continue;
-            }
             case Op::Exactly:
                 for (std::uint32_t i = ip->max; i > 0; --i) {
-                    if (!take(ip, at)) goto fail;
+                    if (!(at = take(ip, at))) goto fail;
                 }
                 ++ip;
                 continue;
             case Op::Take: {
                 const Byte* from = at;
                 if (steps > budget) [[unlikely]] {
-                    if (ip->count && !take(ip, at)) goto fail;
+                    if (ip->count && !(at = take(ip, at))) goto fail;
                     if (!(at = take_new(ip, at, true))) goto fail;
                 } else {
                     at = take_all(ip, at);
@@ -129,7 +129,7 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
                 continue;
             }
             case Op::Greedy: {
-                if (ip->count && !take(ip, at)) goto fail;
+                if (ip->count && !(at = take(ip, at))) goto fail;
                 low = at;
                 at = steps > budget ? take_new(ip, low, false) : take_all(ip, low);
                 if (!at) goto fail;
@@ -137,16 +137,16 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
                 goto end_greedy;
             }
             case Op::Lazy:
-                if (ip->count && !take(ip, at)) goto fail;
+                if (ip->count && !(at = take(ip, at))) goto fail;
                 goto end_lazy;
             case Op::TakeUpTo:
-                for (std::uint32_t i = ip->max; i > 0 && take(ip, at);) --i;
+                at = take_up_to(ip->max, ip, at);
                 ++ip;
                 continue;
             case Op::GreedyUpTo: {
                 if (++steps > budget && came_before(ip, at)) goto fail;
                 low = at;
-                for (std::uint32_t i = ip->max; i > 0 && take(ip, at);) --i;
+                at = take_up_to(ip->max, ip, at);
                 goto end_greedy;
             }
             case Op::LazyUpTo:
@@ -249,15 +249,13 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
                 if (is_word_boundary(at, ip->operand) == ip->count) goto fail;
                 ++ip;
                 continue;
-            case Op::Peek: {
-                const Byte* behind = at;
-                if (take(ip, behind) == ip->count) goto fail;
+            case Op::Peek:
+                if ((take(ip, at) != nullptr) == ip->count) goto fail;
                 ++ip;
                 continue;
-            }
             case Op::PeekBefore: {
                 const Byte* before = at == begin ? end : previous_position(at, end, points);
-                if (take(ip, before) == ip->count) goto fail;
+                if ((take(ip, before) != nullptr) == ip->count) goto fail;
                 ++ip;
                 continue;
             }
@@ -301,7 +299,7 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
             if (steps <= budget) at = pass(ip, at);
             if (++steps > budget && came_before(ip, at)) goto fail;
             if (allowed_here() & can_follow) break;
-            if (!take(ip, at)) goto fail;
+            if (!(at = take(ip, at))) goto fail;
         }
         push(Kind::Grow, ip - start, offset(at), unlimited);
         ++ip;
@@ -329,11 +327,11 @@ Matcher::Outcome Matcher::State::match(const Byte* at) {
                 ++ip;
                 continue;
             case Kind::Grow: {
-                if (!take(ip, at)) goto fail;
+                if (!(at = take(ip, at))) goto fail;
                 if (entry.further == unlimited) goto end_lazy;
                 std::uint32_t left = entry.further - 1;
                 for (; !(allowed_here() & can_follow); --left) {
-                    if (left == 0 || !take(ip, at)) goto fail;
+                    if (left == 0 || !(at = take(ip, at))) goto fail;
                 }
                 if (left > 0) push(Kind::Grow, ip - start, offset(at), left);
                 ++ip;
@@ -385,7 +383,7 @@ const Byte* Matcher::State::take_new(const Instruction* loop, const Byte* at, bo
     const Byte* last = nullptr;
     while (!came_before(loop, at)) {
         last = at;
-        if (!take(loop, at)) return last;
+        if (!(at = take(loop, at))) return last;
     }
     return keeps_all ? nullptr : last;
 }

@@ -51,6 +51,7 @@ struct Matcher::State {
 
     // search.cpp
     Outcome run(const Code& code, std::string_view text, std::size_t from, bool anchored);
+    const Byte* find_text(const Byte* at, std::string_view text) const;
     const Byte* find_start(const Byte* at) const;
     const Byte* find_line(const Byte* at) const;
     const Byte* after_failure(const Byte* at) const;
@@ -58,7 +59,8 @@ struct Matcher::State {
     // matcher.cpp
     Outcome match(const Byte* at);
     bool grow_stack();
-    bool take(const Instruction* loop, const Byte*& at) const;
+    const Byte* take(const Instruction* loop, const Byte* at) const;
+    const Byte* take_up_to(std::uint32_t count, const Instruction* loop, const Byte* at) const;
     const Byte* take_all(const Instruction* loop, const Byte* at) const;
     const Byte* pass(const Instruction* loop, const Byte* at) const;
     const Byte* take_new(const Instruction* loop, const Byte* at, bool keeps_all);
@@ -88,14 +90,18 @@ inline bool Matcher::State::contains(const Instruction* instruction, char32_t ch
     return low < ranges.size() && character >= ranges[low].first;
 }
 
-/// Takes one character when it belongs to the instruction's set.
-inline bool Matcher::State::take(const Instruction* loop, const Byte*& at) const {
-    if (at == end) return false;
-    if (*at < 0x80) return tables[loop->table][*at] & member ? ++at, true : false;
+/// The position behind the character here, or null when that doesn't belong to the instruction's set.
+inline const Byte* Matcher::State::take(const Instruction* loop, const Byte* at) const {
+    if (at == end) return nullptr;
+    if (*at < 0x80) return tables[loop->table][*at] & member ? at + 1 : nullptr;
+    return contains(loop, next_character(at, points)) ? at : nullptr;
+}
+
+/// Takes as many characters of the set as there are, but no more than `count`.
+inline const Byte* Matcher::State::take_up_to(std::uint32_t count, const Instruction* loop, const Byte* at) const {
     const Byte* behind = at;
-    if (!contains(loop, next_character(behind, points))) return false;
-    at = behind;
-    return true;
+    for (; count > 0 && (behind = take(loop, at)); --count) at = behind;
+    return at;
 }
 
 /// Takes as many characters of the set as there are.
@@ -104,7 +110,9 @@ inline const Byte* Matcher::State::take_all(const Instruction* loop, const Byte*
     const Byte* const end = this->end;
     for (;;) {
         while (at != end && table[*at] & member) ++at;
-        if (at == end || !(table[*at] & some_members) || !take(loop, at)) return at;
+        const Byte* behind = at != end && table[*at] & some_members ? take(loop, at) : nullptr;
+        if (!behind) return at;
+        at = behind;
     }
 }
 

@@ -1,7 +1,6 @@
 // Finds the places where a match can start.
 
-#include <cstring>
-
+#include "support/find_text.h"
 #include "support/regex/matcher.h"
 
 namespace quillmere::regex {
@@ -38,8 +37,13 @@ Matcher::Outcome Matcher::State::run(const Code& program, std::string_view text,
     const Byte* at = begin + from;
     if (points && at != end && is_continuation(*at)) at -= 2;
     if (!anchored) at = find_start(at);
+    const Byte* needle = begin;
     Outcome outcome = Outcome::None;
     while (at) {
+        if (!program.needle.empty() && !anchored && needle <= at) {
+            needle = find_text(at, program.needle);
+            if (!needle++) break;
+        }
         std::fill_n(registers.begin(), 2 * program.captures, none);
         registers[0] = static_cast<std::uint32_t>(at - begin);
         outcome = match(at);
@@ -55,14 +59,16 @@ Matcher::Outcome Matcher::State::run(const Code& program, std::string_view text,
     return outcome;
 }
 
+const Byte* Matcher::State::find_text(const Byte* at, std::string_view text) const {
+    const auto as_text = [](const Byte* byte) { return reinterpret_cast<const char*>(byte); };
+    return reinterpret_cast<const Byte*>(quillmere::find_text(as_text(at), as_text(end), text));
+}
+
 /// The first position from `at` on where a match can start, or null.
 const Byte* Matcher::State::find_start(const Byte* at) const {
     if (code->start == Code::Start::AtText) return at == begin ? at : nullptr;
     if (code->start == Code::Start::AtLine) return find_line(at);
-    if (code->prefix.size() > 1) {
-        const auto rest = static_cast<std::size_t>(end - at);
-        return static_cast<const Byte*>(memmem(at, rest, code->prefix.data(), code->prefix.size()));
-    }
+    if (code->prefix.size() > 1) return find_text(at, code->prefix);
     for (;; ++at) {
         at = code->start_bytes.find(at, end);
         if (at == end) return code->starts_at_end ? at : nullptr;

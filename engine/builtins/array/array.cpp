@@ -71,7 +71,7 @@ namespace {
 
 /// Get ( constructor, %Symbol.species% ), without a call when that answers the constructor itself.
 ThrowOr<> read_species(Agent& agent, Object constructor, Gc gc) {
-    const PropertySlot slot = lookup_known(agent, constructor, WellKnownSymbol::Species);
+    const PropertySlot slot = find_named(agent, constructor, WellKnownSymbol::Species);
     if (slot.kind == PropertySlot::Accessor &&
         is_builtin(agent.heap, agent.heap[Index<AccessorHeapData>(slot.value)].getter, return_this))
         return constructor;

@@ -85,9 +85,9 @@ ThrowOr<> throw_type_error(Agent& agent, Value, Arguments, Gc) {
 constexpr BuiltinProperty properties[] = {
     accessor_link("caller", Intrinsic::ThrowTypeError),
     accessor_link("arguments", Intrinsic::ThrowTypeError),
-    {"apply", 2, apply},
+    {"apply", 2, apply, Intrinsic::FunctionPrototypeApply},
     {"bind", 1, bind},
-    {"call", 1, call},
+    {"call", 1, call, Intrinsic::FunctionPrototypeCall},
     link("constructor", Intrinsic::Function),
     {"toString", 0, to_string},
     with_attributes({"[Symbol.hasInstance]", 1, has_instance, Intrinsic::FunctionPrototypeHasInstance}, Attributes(0)),

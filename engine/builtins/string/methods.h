@@ -5,6 +5,7 @@
 #include <cstring>
 
 #include "engine/values/convert.h"
+#include "support/find_text.h"
 #include "support/utf.h"
 
 namespace quor::string_builtins {
@@ -97,11 +98,8 @@ Search::Answer ends_with, includes, index_of, starts_with;  // searching.cpp
 inline std::size_t find_text(std::string_view text, std::string_view what, std::size_t from) {
     if (from > text.size()) return text.npos;
     if (what.empty()) return from;
-    const char* start = text.data() + from;
-    const std::size_t size = text.size() - from;
-    const void* found =
-        what.size() == 1 ? std::memchr(start, what[0], size) : memmem(start, size, what.data(), what.size());
-    return found ? static_cast<const char*>(found) - text.data() : text.npos;
+    const char* found = quillmere::find_text(text.data() + from, text.data() + text.size(), what);
+    return found ? static_cast<std::size_t>(found - text.data()) : text.npos;
 }
 
 /// Where the last `what` begins that doesn't begin behind `from`.

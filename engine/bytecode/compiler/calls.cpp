@@ -17,6 +17,12 @@ bool Compiler::wants_array(List<Expression*> arguments) {
 }
 
 void Compiler::argument_array(List<Expression*> arguments, Register target) {
+    if (arguments.size() == 1) {
+        const Temporaries saved(*this);
+        value(*arguments[0]->as<Spread>().argument);
+        at(*arguments[0]);
+        return emit(Op::ArrayOfSpread, target);
+    }
     const syntax::Array all{Node{.kind = Kind::Array}, arguments};
     array(all, target);
 }
@@ -119,7 +125,7 @@ void Compiler::call(const Call& node) {
         argument_array(node.arguments, base + 2);
         at(node);
         if (node.direct_eval) return emit(Op::DirectEvalSpread, base, is_strict());
-        return emit(Op::CallSpread, base);
+        return emit(Op::CallSpread, base, 0, nowhere);
     }
     arguments(node.arguments, base + 2);
     if (node.direct_eval) {  // `this` is undefined even when a `with` has the name

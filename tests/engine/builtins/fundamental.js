@@ -42,6 +42,22 @@ const cases = [
     [`const o = {}; for (let i = 0; i < 500; i++) o["k" + i] = i; for (let i = 0; i < 500; i += 2) delete o["k" + i];
       [Object.keys(o).length, Object.keys(o)[10], Object.values(o)[249]]`, [250, "k21", 499]],
     // Function
+    [`function f() { "use strict"; return [this, ...arguments]; }
+      function pass() { arguments.length = 1; return f.apply(0, arguments); }
+      [f.call(), f.call(1, 2), f.apply(1), f.apply(1, null), f.apply(1, [2, , 3]), f.apply(1, { length: 1 }), pass(2, 3), f(...new Set([4]))]`,
+        [[null], [1, 2], [1], [1], [1, 2, null, 3], [1, null], [0, 2], [null, 4]]],
+    [`class A { } class B extends A { } const before = {} instanceof B;
+      Object.defineProperty(A, Symbol.hasInstance, { value: () => true }); [before, {} instanceof B]`, [false, true]],
+    [`const make = value => class extends function (object) { return object; } { plain = value; #own = value; static read = object => object.#own; };
+      const classes = [1, 2, 3].map(make), objects = classes.map(type => new type({}));
+      [objects, classes.map((type, i) => type.read(objects[i])), classes[0].read(objects[1])]`,
+        "throws can't access private field or method: object is not the right class"],
+    [`class A extends function (object) { return object; } { x = 1; }
+      const changed = new A({ get x() { return 5; } }), made = new A({}); [changed, made, new A(Object.freeze({}))]`,
+        "throws Could not create property 'x'."],
+    [`class Own extends Array { } const usual = Object.getOwnPropertyDescriptor(Array, Symbol.species);
+      const results = [[1].slice() instanceof Own]; Object.defineProperty(Array, Symbol.species, { value: Own });
+      results.push([1].slice() instanceof Own); Object.defineProperty(Array, Symbol.species, usual); results`, [false, true]],
     [`String(new Function("a", "b", "return a + b"))`, "function anonymous(a,b\n) {\nreturn a + b\n}"],
     [`new Function("a // ", "return a")(4)`, 4],
     [`Function("return typeof anonymous")()`, "undefined"],

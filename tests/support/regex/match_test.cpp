@@ -50,6 +50,10 @@ TEST(RegexMatch, captures) {
         {"(?=(a+))", "", "baaabac", "|aaa"},
         {"(?=(a+))a*b\\1", "", "baaabac", "aba|a"},
         {"(.*?)a(?!(a+)b\\2c)\\2(.*)", "", "baaabaac", "baaabaac|ba|-|abaac"},
+        // Texts that each match holds
+        {"(^|[^x])(ab\\d)+;", "", "ab1 xab2; ab3ab4;", " ab3ab4;| |ab4"},
+        {"\\w+(?:@|,)(lo-)c", "", "lo-c a@lo-x b@lo-c", "b@lo-c|lo-"},
+        {"\\w+lo-c", "", "a lo-c alo-d", "none"},
         // Loops whose turns take nothing
         {"(?:a*?)*?b", "", "aab", "aab"},
         {"(?:|a)+", "", "aa", "aa"},
