@@ -14,7 +14,6 @@ namespace quillmere {
 
 namespace {
 
-constexpr std::string_view asset_name = "quillmere-linux-amd64";
 constexpr std::size_t most_program_bytes = 1 << 30;
 
 // The records of the release service's replies.
@@ -151,7 +150,7 @@ std::expected<bool, CoreError> confirm(const std::string& question) {
 std::expected<void, CoreError> run_upgrade(const UpgradeOptions& options) {
     const std::string version(program_version), path = program_path();
     std::printf("Quillmere Upgrade Tool\nCurrent version: %s\n\nDetected platform: %s\n", version.c_str(),
-                asset_name.data());
+                release_asset.data());
     const auto release = resolve_release(options.version);
     if (!release) return std::unexpected(release.error());
     const char* const tag = release->tag.c_str();
@@ -159,9 +158,9 @@ std::expected<void, CoreError> run_upgrade(const UpgradeOptions& options) {
     if (!options.force && release->tag == version)
         return std::puts("You are already running the latest version!"), std::expected<void, CoreError>();
 
-    const auto asset = std::ranges::find(release->assets, asset_name, &ReleaseAsset::name);
+    const auto asset = std::ranges::find(release->assets, release_asset, &ReleaseAsset::name);
     if (asset == release->assets.end())
-        return fail("select_asset", "No release asset found for platform: " + std::string(asset_name));
+        return fail("select_asset", "No release asset found for platform: " + std::string(release_asset));
     std::printf("Found asset: %s (%llu bytes)\n", asset->name.c_str(), static_cast<unsigned long long>(asset->size));
     if (options.dry_run) {
         std::printf("Dry run mode - would upgrade from %s to %s\nWould download: %s\n", version.c_str(), tag,

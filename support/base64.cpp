@@ -3,9 +3,7 @@
 #include <array>
 #include <cstdint>
 
-#ifdef __SSSE3__
-#include <immintrin.h>
-#endif
+#include "support/vector_instructions.h"
 
 namespace quillmere {
 
@@ -26,8 +24,6 @@ constexpr auto digit_values(bool url) {
     return values;
 }
 constexpr std::array<std::uint8_t, 256> values_of[] = {digit_values(false), digit_values(true)};
-
-#ifdef __SSSE3__
 
 /// The digits of the first 12 of 16 bytes.
 __m128i encode_block(__m128i bytes, __m128i digit_offsets) {
@@ -63,8 +59,6 @@ bool decode_block(const char* text, char* bytes, bool url) {
     return true;
 }
 
-#endif
-
 }
 
 std::string base64_encode(std::string_view bytes, Base64 alphabet) {
@@ -72,7 +66,6 @@ std::string base64_encode(std::string_view bytes, Base64 alphabet) {
     std::string text((bytes.size() + 2) / 3 * 4, '=');
     char* out = text.data();
     std::size_t i = 0;
-#ifdef __SSSE3__
     const auto offset = [&](int value) { return static_cast<char>(digits[value] - value); };
     const char zero = offset(52);
     const __m128i offsets = _mm_setr_epi8(offset(26), zero, zero, zero, zero, zero, zero, zero, zero, zero, zero,
@@ -81,7 +74,6 @@ std::string base64_encode(std::string_view bytes, Base64 alphabet) {
         const __m128i block = _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes.data() + i));
         _mm_storeu_si128(reinterpret_cast<__m128i*>(out), encode_block(block, offsets));
     }
-#endif
     const auto byte = [&](std::size_t at) { return at < bytes.size() ? static_cast<std::uint8_t>(bytes[at]) : 0u; };
     for (; i < bytes.size(); i += 3) {
         const std::uint32_t group = byte(i) << 16 | byte(i + 1) << 8 | byte(i + 2);
@@ -101,12 +93,10 @@ std::optional<std::string> base64_decode(std::string_view text, Base64 alphabet)
     std::uint32_t group = 0;
     std::size_t i = 0, pending = 0, fills = 0;
     while (i < text.size()) {
-#ifdef __SSSE3__
         if (pending == 0 && fills == 0) {
             for (; i + 16 <= text.size() && decode_block(text.data() + i, out, url); i += 16) out += 12;
             if (i == text.size()) break;
         }
-#endif
         const std::uint8_t value = values[static_cast<std::uint8_t>(text[i++])];
         if (value == white_space) continue;
         if (value == fill) {

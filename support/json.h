@@ -3,8 +3,6 @@
 // JSON text: a reader that hands what it finds to a builder, a small document type, and a writer.
 // All texts are WTF-8 (see utf.h), so an escaped lone surrogate survives.
 
-#include <emmintrin.h>
-
 #include <bit>
 #include <charconv>
 #include <cmath>
@@ -18,6 +16,7 @@
 #include <vector>
 
 #include "support/utf.h"
+#include "support/vector_instructions.h"
 
 namespace quillmere {
 

@@ -21,4 +21,10 @@ namespace quillmere {
 
 constexpr std::string_view program_version = "0.2.0";
 
+#ifdef __aarch64__
+constexpr std::string_view processor = "aarch64", release_asset = "quillmere-linux-arm64";
+#else
+constexpr std::string_view processor = "x86_64", release_asset = "quillmere-linux-amd64";
+#endif
+
 }

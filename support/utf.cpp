@@ -1,8 +1,8 @@
 #include "support/utf.h"
 
-#include <emmintrin.h>
-
 #include <bit>
+
+#include "support/vector_instructions.h"
 
 namespace quillmere::utf {
 

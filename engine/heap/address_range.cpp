@@ -1,7 +1,9 @@
 #include "engine/heap/address_range.h"
 
 #include <sys/mman.h>
+#include <unistd.h>
 
+#include <algorithm>
 #include <bit>
 #include <cerrno>
 #include <cstdint>
@@ -73,6 +75,11 @@ std::byte* take_near(std::size_t bytes) {
     });
 }
 
+}
+
+std::size_t largest_range() {
+    static const std::size_t pages = sysconf(_SC_PHYS_PAGES), bytes = std::bit_ceil(pages * sysconf(_SC_PAGESIZE));
+    return bytes;
 }
 
 AddressRange::AddressRange(std::size_t bytes) {
@@ -172,7 +179,7 @@ PartedRange::~PartedRange() {
 }
 
 void GrowingRange::open(std::size_t bytes, bool fixed) {
-    size_ = bytes;
+    size_ = std::min(bytes, largest_range());
     if (!fixed) {
         window_ = windows.take(window_bytes, []() -> std::pair<std::byte*, std::size_t> {
             std::byte* const block = take_near(huge_page);
@@ -181,7 +188,7 @@ void GrowingRange::open(std::size_t bytes, bool fixed) {
             return {block, huge_page};
         });
     }
-    if (!window_) range_ = AddressRange(bytes);
+    if (!window_) range_ = AddressRange(size_);
 }
 
 GrowingRange::~GrowingRange() {

@@ -4,6 +4,10 @@
 
 namespace quor {
 
+/// Enough for whatever must fit into the machine's memory. To reserve more would take away from others: many ARM systems
+/// give a process only 512 GiB of address space.
+std::size_t largest_range();
+
 /// Address space that is reserved once and committed by use: what lies in it never moves. Fresh memory reads as zero.
 /// Ranges of up to 64 MiB lie side by side, since page tables for places far apart cost more than all else at the
 /// start.

@@ -6,7 +6,7 @@ namespace quor {
 
 namespace {
 
-constexpr std::size_t list_bytes = (std::size_t{1} << 32) * sizeof(Value);
+std::size_t list_bytes() { return std::min((std::size_t{1} << 32) * sizeof(Value), largest_range()); }
 
 /// When one word of a site is dead, the whole site is forgotten.
 void clear_site(const Heap& heap, Instruction& instruction) {
@@ -42,7 +42,7 @@ Marking::Marking(Heap& heap, std::size_t threads, std::size_t worth_giving)
     : worth_giving(worth_giving), heap_(heap), threads_(threads) {
     markers_.reserve(threads);
     if (heap.mark_lists.size() < threads) heap.mark_lists.resize(threads);
-    if (!heap.mark_lists[0]) heap.mark_lists[0] = AddressRange(list_bytes);
+    if (!heap.mark_lists[0]) heap.mark_lists[0] = AddressRange(list_bytes());
     markers_.push_back(std::make_unique<Marker>(*this, heap, heap.mark_lists[0]));
 }
 
@@ -96,8 +96,8 @@ void Marking::start_thread() {
     try {
         if (markers_.size() == next) {
             AddressRange& memory = heap_.mark_lists[next];
-            if (!memory) memory = AddressRange(list_bytes);
-            if (memory.size() < list_bytes) throw std::bad_alloc();
+            if (!memory) memory = AddressRange(list_bytes());
+            if (memory.size() < list_bytes()) throw std::bad_alloc();
             markers_.push_back(std::make_unique<Marker>(*this, heap_, memory));
         }
         helpers_.emplace_back([&marker = *markers_[next]] { marker.follow_with_others(); });
@@ -206,7 +206,7 @@ void Marker::add_long(std::span<const Value> values) {
 }
 
 void Marker::make_room() {
-    if ((size_ + piece) * sizeof(Value) > memory_.size()) throw std::bad_alloc();  // ends the program
+    if ((size_ + piece) * sizeof(Value) > memory_.size()) throw std::bad_alloc();  // no address space was left for more
     memory_.grow(0, memory_.size(), size_ * sizeof(Value), size_ * sizeof(Value) + 1);
     if (marking_.wants_work()) give_found();
 }

@@ -1,9 +1,9 @@
 #pragma once
 
-#include <emmintrin.h>
-
 #include <bit>
 #include <cstdint>
+
+#include "support/vector_instructions.h"
 
 namespace quor::syntax {
 

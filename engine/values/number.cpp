@@ -3,7 +3,7 @@
 namespace quor {
 
 Value Value::other_number(double number) {
-    const auto truncated = static_cast<std::int64_t>(number);  // cvttsd2si: anything out of range gives the minimum
+    const auto truncated = static_cast<std::int64_t>(number);  // out of range: the least or the greatest, by processor
     if (static_cast<double>(truncated) == number && holds(truncated) && (truncated != 0 || !std::signbit(number)))
         return integer(truncated);
     if (turned(number).is_inline_fraction()) return turned(number);

@@ -135,7 +135,7 @@ public:
     static constexpr std::int64_t max_integer = (std::int64_t{1} << 53) - 1;
     /// Whether a number is in the range of Integers: [-2^53, 2^53).
     static constexpr bool holds(std::int64_t number) {
-        return static_cast<std::uint64_t>(number + max_integer + 1) < std::uint64_t{1} << 54;
+        return static_cast<std::uint64_t>(number) + max_integer + 1 < std::uint64_t{1} << 54;
     }
 
 private:

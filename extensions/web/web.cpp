@@ -8,6 +8,7 @@
 #include "runtime/host_data.h"
 #include "runtime/packet.h"
 #include "support/base64.h"
+#include "support/project.h"
 #include "support/text_codec.h"
 #include "support/utf.h"
 
@@ -155,7 +156,8 @@ std::string internal_battery_info() {
 }
 
 std::string internal_navigator_user_agent() {
-    return "Mozilla/5.0 (X11; Linux x86_64) AppleWebKit/537.36 (KHTML, like Gecko) Quillmere/0.2.0";
+    return "Mozilla/5.0 (X11; Linux " + std::string(processor) +
+           ") AppleWebKit/537.36 (KHTML, like Gecko) Quillmere/0.2.0";
 }
 
 constexpr Op ops[] = {

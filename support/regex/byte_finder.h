@@ -1,10 +1,9 @@
 #pragma once
 
-#include <immintrin.h>
-
 #include <bitset>
 
 #include "support/regex/characters.h"
+#include "support/vector_instructions.h"
 
 namespace quillmere::regex {
 

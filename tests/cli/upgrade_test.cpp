@@ -8,6 +8,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "support/project.h"
 #include "tests/https_server.h"
 
 using namespace quillmere;
@@ -15,6 +16,8 @@ using ::testing::HasSubstr;
 namespace fs = std::filesystem;
 
 namespace {
+
+const std::string platform(release_asset);
 
 std::string read(const fs::path& path) {
     std::ostringstream text;
@@ -32,7 +35,7 @@ protected:
     }
     ~Upgrade() { fs::remove_all(folder); }
 
-    std::string release(const std::string& tag, std::size_t size, const std::string& name = "quillmere-linux-amd64") {
+    std::string release(const std::string& tag, std::size_t size, const std::string& name = platform) {
         return "{\"body\": {}, \"tag_name\": \"" + tag +
                "\", \"name\": \"\", \"draft\": false, \"prerelease\": true, \"assets\": [{\"name\": \"" + name +
                "\", \"browser_download_url\": \"" + server.address() + "/asset\", \"size\": " + std::to_string(size) +
@@ -68,10 +71,8 @@ protected:
 
 TEST_F(Upgrade, replaces_the_program_after_asking) {
     publish("/latest", release("v9", new_program.size()));
-    const std::string start =
-        "Quillmere Upgrade Tool\nCurrent version: 0.2.0\n\nDetected platform: quillmere-linux-amd64\nLatest available "
-        "version: v9\n"
-        "Found asset: quillmere-linux-amd64 (19 bytes)\n";
+    const std::string start = "Quillmere Upgrade Tool\nCurrent version: 0.2.0\n\nDetected platform: " + platform +
+                              "\nLatest available version: v9\nFound asset: " + platform + " (19 bytes)\n";
     EXPECT_EQ(upgrade("--dry-run"), start + "Dry run mode - would upgrade from 0.2.0 to v9\nWould download: " +
                                         server.address() + "/asset\n");
     const std::string question = "Do you want to upgrade from 0.2.0 to v9? [y/N]: ";
@@ -84,8 +85,8 @@ TEST_F(Upgrade, replaces_the_program_after_asking) {
     const fs::perms mode = fs::perms::owner_all | fs::perms::group_read;
     fs::permissions(program, mode);
     EXPECT_EQ(upgrade("", " YES "),
-              start + question +
-                  "Downloading quillmere-linux-amd64...\nInstalling new version...\n"
+              start + question + "Downloading " + platform +
+                  "...\nInstalling new version...\n"
                   "Successfully upgraded to version v9!\nRun 'quillmere --version' to verify the new version.\n");
     EXPECT_EQ(read(program), new_program);
     EXPECT_EQ(fs::status(program).permissions(), mode);
@@ -129,7 +130,7 @@ TEST_F(Upgrade, leaves_the_program_alone_when_anything_fails) {
     server.responses["/asset"] = {.status = 500, .body = "oh"};
     fails("download: Failed to download asset: http status: 500");
     publish("/latest", release("v9", size, "quillmere-other"));
-    fails("select_asset: No release asset found for platform: quillmere-linux-amd64");
+    fails("select_asset: No release asset found for platform: " + platform);
     publish("/latest", "{\"tag_name\": \"v9\"}");
     fails("parse_release: Failed to parse release information: missing field `name` at line 1 column 18");
     publish("/latest", std::string(11 << 20, ' '));
