@@ -162,15 +162,15 @@ void Connection::give_up_when(int (*is_over)(void*), void* context) {
 }
 
 Result<Statement> Connection::prepare(std::string_view sql) {
-    constexpr std::size_t most_kept = 128;
-    auto& list = kept_->list;
+    constexpr std::size_t most_kept = 1000;
+    auto& [list, by_text] = *kept_;
     // SQLite compiles a kept statement anew when a database changes that it uses. Another one may get a table of that
     // name, which the text would mean from then on.
     const bool is_alone = !sqlite3_db_name(handle_.get(), 2);  // behind "main" and "temp"
-    const auto known = is_alone ? std::ranges::find(list, sql, &KeptStatements::Kept::sql) : list.end();
-    if (known != list.end()) {
-        list.splice(list.begin(), list, known);
-        return Statement(StatementHandle(known->handle.get(), EndStatement{.stays = true}));
+    const auto known = is_alone ? by_text.find(sql) : by_text.end();
+    if (known != by_text.end()) {
+        list.splice(list.begin(), list, known->second);
+        return Statement(StatementHandle(known->second->handle.get(), EndStatement{.stays = true}));
     }
     // SQLite would ignore what stands behind it.
     if (sql.contains('\0')) return std::unexpected("The statement text holds a NUL character");
@@ -184,7 +184,11 @@ Result<Statement> Connection::prepare(std::string_view sql) {
     if (*second) return std::unexpected("Multiple statements provided");
     if (!is_alone || !is_repeatable(sql)) return Statement(*std::move(handle));
     list.push_front({std::move(text), *std::move(handle)});
-    if (list.size() > most_kept) list.pop_back();
+    by_text.emplace(list.front().sql, list.begin());
+    if (list.size() > most_kept) {
+        by_text.erase(list.back().sql);
+        list.pop_back();
+    }
     return Statement(StatementHandle(list.front().handle.get(), EndStatement{.stays = true}));
 }
 

@@ -11,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <variant>
 #include <vector>
 
@@ -43,6 +44,7 @@ struct KeptStatements {
         StatementHandle handle;
     };
     std::list<Kept> list;
+    std::unordered_map<std::string_view, std::list<Kept>::iterator> by_text;
 
     KeptStatements();
     ~KeptStatements();
@@ -81,7 +83,7 @@ public:
     /// Statements that run long ask now and then whether to give up.
     void give_up_when(int (*is_over)(void*), void* context);
 
-    /// The one statement of a text, ready to bind. The 128 used last stay compiled.
+    /// The one statement of a text, ready to bind. The 1000 used last stay compiled.
     Result<Statement> prepare(std::string_view sql);
     /// Runs all statements of a text. When one fails, those behind it don't run.
     Result<> execute(const std::string& batch);

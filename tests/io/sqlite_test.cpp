@@ -124,6 +124,14 @@ TEST(Sqlite, keeps_statements_that_follow_the_schema) {
     EXPECT_EQ(std::get<std::int64_t>((*after)[0]), 7);
 }
 
+TEST(Sqlite, runs_more_texts_in_turn_than_stay_compiled) {
+    auto connection = Connection::open(":memory:");
+    for (int run = 0; run < 2200; ++run) {
+        const std::string text = std::to_string(run % 1100);
+        ASSERT_THAT(texts(*connection, "SELECT '" + text + "'"), testing::ElementsAre(text));
+    }
+}
+
 TEST(Sqlite, takes_one_statement_and_says_where_a_text_is_wrong) {
     auto connection = Connection::open(":memory:");
     const auto error = [&](std::string_view sql) {
