@@ -87,10 +87,38 @@ bool is_same(Bytes left, Bytes right) {
 
 namespace {
 
-/// RFC 5869, by hand, since OpenSSL refuses an info of more than 32 KiB.
-void derive_hkdf(const Derivation& derivation, std::span<std::uint8_t> result) {
+void derive_by_pbkdf2(const Derivation& derivation, std::span<std::uint8_t> result) {
+    static EVP_KDF* const method = EVP_KDF_fetch(nullptr, "PBKDF2", nullptr);
+    const Owned<EVP_KDF_CTX> context(EVP_KDF_CTX_new(method));
+    // OpenSSL refuses passwords of 2 GiB. HMAC takes the digest for any that is longer than a block.
+    Bytes password = derivation.secret;
+    SecretArray<max_digest_size> short_password;
+    if (password.size() > static_cast<std::size_t>(EVP_MD_get_block_size(derivation.hash))) {
+        digest(derivation.hash, password, short_password.data());
+        password = std::span(short_password).first(digest_size(derivation.hash));
+    }
+    const auto octets = [](const char* name, Bytes bytes) {
+        static std::uint8_t nothing;  // OpenSSL takes a null pointer for a missing parameter
+        return OSSL_PARAM_construct_octet_string(
+            name, bytes.empty() ? &nothing : const_cast<std::uint8_t*>(bytes.data()), bytes.size());
+    };
+    std::uint64_t rounds = derivation.rounds;
+    int no_limits = 1;
+    const OSSL_PARAM parameters[] = {
+        OSSL_PARAM_construct_utf8_string("digest", const_cast<char*>(EVP_MD_get0_name(derivation.hash)), 0),
+        octets("pass", password),
+        octets("salt", derivation.salt),
+        OSSL_PARAM_construct_uint64("iter", &rounds),
+        OSSL_PARAM_construct_int("pkcs5", &no_limits),
+        OSSL_PARAM_construct_end(),
+    };
+    QUOR_CHECK(context && EVP_KDF_derive(context.get(), result.data(), result.size(), parameters));
+}
+
+/// By hand, since OpenSSL refuses an info of more than 32 KiB.
+void derive_by_hkdf(const Derivation& derivation, std::span<std::uint8_t> result) {
     const std::size_t size = digest_size(derivation.hash);
-    SecretArray<max_digest_size> key, block;
+    SecretArray<max_digest_size> key;
     hmac(derivation.hash, derivation.salt, derivation.secret, key.data());
     Secret message(size);  // the block before, the info, the number of this block
     message.insert(message.end(), derivation.info.begin(), derivation.info.end());
@@ -98,11 +126,10 @@ void derive_hkdf(const Derivation& derivation, std::span<std::uint8_t> result) {
     Bytes hashed = Bytes(message).subspan(size);  // nothing stands before the first
     while (!result.empty()) {
         ++message.back();
-        hmac(derivation.hash, std::span(key).first(size), hashed, block.data());
-        std::copy_n(block.begin(), size, message.begin());
+        hmac(derivation.hash, std::span(key).first(size), hashed, message.data());
         hashed = message;
         const std::size_t part = std::min(size, result.size());
-        std::copy_n(block.begin(), part, result.begin());
+        std::copy_n(message.begin(), part, result.begin());
         result = result.subspan(part);
     }
 }
@@ -110,27 +137,7 @@ void derive_hkdf(const Derivation& derivation, std::span<std::uint8_t> result) {
 }
 
 void derive(const Derivation& derivation, std::span<std::uint8_t> result) {
-    if (derivation.method == Derivation::Hkdf) return derive_hkdf(derivation, result);
-    static EVP_KDF* const pbkdf2 = EVP_KDF_fetch(nullptr, "PBKDF2", nullptr);
-    const Owned<EVP_KDF_CTX> context(EVP_KDF_CTX_new(pbkdf2));
-    const auto octets = [](const char* name, Bytes bytes) {
-        static std::uint8_t nothing;  // OpenSSL takes a null pointer for a missing parameter
-        return OSSL_PARAM_construct_octet_string(
-            name, bytes.empty() ? &nothing : const_cast<std::uint8_t*>(bytes.data()), bytes.size());
-    };
-    // Each method ignores the parameters of the other.
-    std::uint64_t rounds = derivation.rounds;
-    int no_limits = 1;
-    const OSSL_PARAM parameters[] = {
-        OSSL_PARAM_construct_utf8_string("digest", const_cast<char*>(EVP_MD_get0_name(derivation.hash)), 0),
-        octets(derivation.method == Derivation::Pbkdf2 ? "pass" : "key", derivation.secret),
-        octets("salt", derivation.salt),
-        octets("info", derivation.info),
-        OSSL_PARAM_construct_uint64("iter", &rounds),
-        OSSL_PARAM_construct_int("pkcs5", &no_limits),
-        OSSL_PARAM_construct_end(),
-    };
-    QUOR_CHECK(context && EVP_KDF_derive(context.get(), result.data(), result.size(), parameters));
+    derivation.method == Derivation::Hkdf ? derive_by_hkdf(derivation, result) : derive_by_pbkdf2(derivation, result);
 }
 
 // --- AES

@@ -73,6 +73,7 @@ TEST(Crypto, derives) {
               "56fa6aa75548099dcc37d7f03425e0c3");
     EXPECT_EQ(derived(from_password(sha256, "passwd", "salt", 1), 8), "55ac046e56e3089f");
     EXPECT_EQ(derived(from_password(sha256, "", "", 1), 8), "f7ce0b653d2d72a4");
+    EXPECT_EQ(derived(from_password(sha256, std::string(100, 'x'), "salt", 2), 8), "d43a18cd77bafc1a");
 
     // RFC 5869, A.1 and A.3
     const std::string secret(22, '\x0b'), salt = *hex_decode("000102030405060708090a0b0c"),
