@@ -70,6 +70,7 @@ function createStorage(persistent) {
             typeof key === "symbol" ? defineProperty(target, key, { __proto__: null, ...descriptor, configurable: true })
                 : store(key, descriptor.value),
         ownKeys: () => ops.storage_iterate_keys(persistent),
+        preventExtensions: () => false,  // there are always further items
         getOwnPropertyDescriptor(target, key) {
             const value = typeof key === "symbol" || key in target ? null : item(key);
             return value === null ? undefined : { value, enumerable: true, configurable: true, writable: true };

@@ -46,6 +46,7 @@ localStorage[symbol] = 5;
 assertEqual(localStorage[symbol], 5);
 assertEqual(delete localStorage[symbol] && symbol in localStorage, false);
 Object.defineProperty(localStorage, Symbol(), { value: 1 });
+assertThrows(() => Object.preventExtensions(localStorage), "TypeError: Could not prevent extensions");
 assertEqual(Object.keys(localStorage).length, localStorage.length);
 
 for (const [operation, message] of [
