@@ -125,33 +125,28 @@ void Path::rect(Point corner, Point size) {
 
 void Path::round_rect(Point corner, Point size, Radii radii, Fit fit) {
     if (!is_finite(corner) || !is_finite(size)) return;
+    // Negative sides mirror it, so that it turns the other way round.
+    const Transform place{std::copysign(1, size.x), 0, 0, std::copysign(1, size.y), corner.x, corner.y};
+    const auto [right, bottom] = Point{std::abs(size.x), std::abs(size.y)};
     auto& [top_left, top_right, bottom_right, bottom_left] = radii;
-    if (size.x < 0) {
-        corner.x += size.x, size.x = -size.x;
-        std::swap(top_left, top_right), std::swap(bottom_left, bottom_right);
-    }
-    if (size.y < 0) {
-        corner.y += size.y, size.y = -size.y;
-        std::swap(top_left, bottom_left), std::swap(top_right, bottom_right);
-    }
     if (fit == Fit::Together) {
         for (double& radius : radii) radius = radius > 0 && std::isfinite(radius) ? radius : 0;
-        const double scale = std::min({1., size.x / (top_left + top_right), size.x / (bottom_left + bottom_right),
-                                       size.y / (top_left + bottom_left), size.y / (top_right + bottom_right)});
+        const double scale = std::min({1., right / (top_left + top_right), right / (bottom_left + bottom_right),
+                                       bottom / (top_left + bottom_left), bottom / (top_right + bottom_right)});
         for (double& radius : radii) radius *= scale;
     } else {
-        const double most = std::min(size.x, size.y) / 2;
+        const double most = std::min(right, bottom) / 2;
         for (double& radius : radii) radius = radius < most ? std::max(radius, 0.) : most;  // most for NaN, too
     }
-    const Point opposite = corner + size;
     const auto turn_at = [&](Point center, double radius, double start) {
-        radius > 0 ? arc({radius, 0, 0, radius, center.x, center.y}, start, pi / 2) : line_to(center);
+        radius > 0 ? arc(place * Transform{radius, 0, 0, radius, center.x, center.y}, start, pi / 2)
+                   : line_to(place(center));
     };
-    move_to({corner.x + top_left, corner.y});
-    turn_at({opposite.x - top_right, corner.y + top_right}, top_right, -pi / 2);
-    turn_at({opposite.x - bottom_right, opposite.y - bottom_right}, bottom_right, 0);
-    turn_at({corner.x + bottom_left, opposite.y - bottom_left}, bottom_left, pi / 2);
-    turn_at({corner.x + top_left, corner.y + top_left}, top_left, pi);
+    move_to(place({top_left, 0}));
+    turn_at({right - top_right, top_right}, top_right, -pi / 2);
+    turn_at({right - bottom_right, bottom - bottom_right}, bottom_right, 0);
+    turn_at({bottom_left, bottom - bottom_left}, bottom_left, pi / 2);
+    turn_at({top_left, top_left}, top_left, pi);
     close();
 }
 

@@ -33,6 +33,11 @@ check("a ring", () => {
     context.arc(50, 50, 20, 0, turn, true);
     context.fill();
 }, { "50,20": "red", "50,50": "none", "80,50": "red" });
+check("a round rectangle that turns the other way round", () => {
+    context.roundRect(10, 10, 80, 80, 5);
+    context.roundRect(70, 30, -40, 40, 5);
+    context.fill();
+}, { "50,20": "red", "50,50": "none", "80,50": "red" });
 check("a slice", () => {
     context.lineTo(50, 50);
     context.arc(50, 50, 40, 0, turn / 4);
