@@ -107,6 +107,14 @@ struct State {
     double line_dash_offset = 0;
     Paint fill_style, stroke_style;
     Transform transform;
+    std::size_t clip_count = 0;  // of the canvas's
+};
+
+/// Drawing stays inside of a path, which lies in pixels of the canvas.
+struct Clip {
+    Path path;
+    bool even_odd;
+    bool operator==(const Clip&) const = default;
 };
 
 // --- What scripts know by number
@@ -116,10 +124,11 @@ struct Canvas {
     quor::BlockPointer pixels;  // of `surface`: BGRA, premultiplied
     quor::BlockPointer pin;     // see Image
     Surface surface;
-    Context cairo;  // has the clip; its matrix is the identity whenever nobody draws
+    Context cairo;  // has the clips; its matrix is the identity whenever nobody draws
     Path path;
     State state;
     std::vector<State> saved;
+    std::vector<Clip> clips;  // of all states, one within the other
 };
 
 /// A table whose rows go when nobody but them owns their block any more.

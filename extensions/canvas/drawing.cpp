@@ -21,9 +21,36 @@ constexpr cairo_operator_t operators[] = {
 #include "extensions/canvas/modes.def"
 };
 
-/// A context that has seen an error would do nothing ever after. What else makes errors is kept from Cairo.
-void check(cairo_t* cr) {
-    if (cairo_status(cr) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+void clip_to(cairo_t* cr, const Clip& clip) {
+    clip.path.trace(cr, {});
+    cairo_set_fill_rule(cr, clip.even_odd ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
+    cairo_clip(cr);
+    cairo_set_fill_rule(cr, CAIRO_FILL_RULE_WINDING);
+}
+
+/// Gives the canvas a new context with the clips of all states.
+void renew_context(Canvas& canvas) {
+    auto* const pixels = reinterpret_cast<unsigned char*>(canvas.pixels->data());
+    const int width = static_cast<int>(canvas.width), height = static_cast<int>(canvas.height);
+    canvas.surface.reset(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, width, height, 4 * width));
+    canvas.cairo.reset(cairo_create(canvas.surface.get()));
+    std::size_t next = 0;
+    const auto clip_as = [&](const State& state) {
+        while (next < state.clip_count) clip_to(canvas.cairo.get(), canvas.clips[next++]);
+    };
+    for (const State& state : canvas.saved) {
+        clip_as(state);
+        cairo_save(canvas.cairo.get());
+    }
+    clip_as(canvas.state);
+}
+
+/// Throws when Cairo has found no memory, and lets the next drawing begin anew: a context that has seen an error does
+/// nothing ever after. What else makes errors is kept from Cairo.
+void check(Canvas& canvas) {
+    if (cairo_status(canvas.cairo.get()) == CAIRO_STATUS_SUCCESS) return;
+    renew_context(canvas);
+    throw std::bad_alloc();
 }
 
 /// Whether a mode also changes what lies outside of a shape, as far as the clip lets it.
@@ -35,14 +62,14 @@ bool reaches_beyond(Mode mode) {
 /// What is drawn while it lives becomes a source. It ignores the clip.
 class Layer {
 public:
-    explicit Layer(cairo_t* cr) : cr_(cr) { cairo_push_group(cr), cairo_reset_clip(cr); }
+    explicit Layer(cairo_t* cr) : cr_(cairo_reference(cr)) { cairo_push_group(cr), cairo_reset_clip(cr); }
     ~Layer() {
         if (cr_) take();
     }
-    Source take() { return Source(cairo_pop_group(std::exchange(cr_, nullptr))); }
+    Source take() { return Source(cairo_pop_group(std::exchange(cr_, nullptr).get())); }
 
 private:
-    cairo_t* cr_;
+    Context cr_;
 };
 
 /// Whether Cairo would lose the source's place: with modes that reach beyond the shape, under a clip of any other form than
@@ -79,7 +106,7 @@ void mix_in_steps(Canvas& canvas, auto&& paint) {
     cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
     cairo_set_source(cr, mixed.get());
     cairo_paint(cr);
-    check(cr);
+    check(canvas);
 }
 
 void set_color(cairo_t* cr, Color color, float alpha) {
@@ -304,7 +331,7 @@ void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, auto&& trac
         cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_NEAREST);
     }
     show();
-    check(cr);
+    check(canvas);
 }
 
 }
@@ -314,46 +341,43 @@ void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, auto&& trac
 Canvas make_canvas(quor::BlockPointer pixels, std::uint32_t width, std::uint32_t height) {
     Canvas canvas{.width = width, .height = height, .pixels = std::move(pixels)};
     std::memset(canvas.pixels->data(), 0xFF, canvas.pixels->length);
-    canvas.surface.reset(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(canvas.pixels->data()),
-                                                             CAIRO_FORMAT_ARGB32, static_cast<int>(width),
-                                                             static_cast<int>(height), static_cast<int>(4 * width)));
-    canvas.cairo.reset(cairo_create(canvas.surface.get()));
-    check(canvas.cairo.get());
+    renew_context(canvas);
+    check(canvas);
     return canvas;
 }
 
 void clear(Canvas& canvas) {
-    // A new context, since a clip can't be taken back from the saved states.
-    canvas.cairo.reset(cairo_create(canvas.surface.get()));
-    for (std::size_t i = 0; i < canvas.saved.size(); ++i) cairo_save(canvas.cairo.get());
-    check(canvas.cairo.get());
+    canvas.clips.clear();
+    canvas.state.clip_count = 0;
+    for (State& state : canvas.saved) state.clip_count = 0;
+    renew_context(canvas);
+    check(canvas);
     std::memset(canvas.pixels->data(), 0, canvas.pixels->length);
 }
 
 void save(Canvas& canvas) {
     canvas.saved.push_back(canvas.state);
     cairo_save(canvas.cairo.get());
+    check(canvas);
 }
 
 void restore(Canvas& canvas) {
     if (canvas.saved.empty()) return;
     canvas.state = std::move(canvas.saved.back());
     canvas.saved.pop_back();
+    canvas.clips.erase(canvas.clips.begin() + static_cast<std::ptrdiff_t>(canvas.state.clip_count), canvas.clips.end());
     cairo_restore(canvas.cairo.get());
 }
 
 void clip(Canvas& canvas, const Path& path, bool even_odd) {
     if (!path.has_area()) return;
-    cairo_t* const cr = canvas.cairo.get();
-    if (canvas.state.transform.is_invertible()) {
-        path.trace(cr, canvas.state.transform);
-    } else {
-        cairo_new_path(cr);  // nothing is inside
-    }
-    cairo_set_fill_rule(cr, even_odd ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
-    cairo_clip(cr);
-    cairo_set_fill_rule(cr, CAIRO_FILL_RULE_WINDING);
-    check(cr);
+    Clip clip{.path = {}, .even_odd = even_odd};
+    if (canvas.state.transform.is_invertible()) clip.path.add(path, canvas.state.transform);  // else nothing is inside
+    if (!canvas.clips.empty() && clip == canvas.clips.back()) return;
+    canvas.clips.push_back(std::move(clip));
+    ++canvas.state.clip_count;
+    clip_to(canvas.cairo.get(), canvas.clips.back());
+    check(canvas);
 }
 
 void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint32_t width, std::uint32_t height,
@@ -399,7 +423,7 @@ void clear_rect(Canvas& canvas, Point corner, Point size) {
     trace_rect(cr, canvas.state.transform, corner, size);
     cairo_set_operator(cr, CAIRO_OPERATOR_CLEAR);
     cairo_fill(cr);
-    check(cr);
+    check(canvas);
 }
 
 void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show) {
@@ -412,7 +436,7 @@ void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show
     cairo_new_path(cr);
     show(cr);
     cairo_identity_matrix(cr);
-    check(cr);
+    check(canvas);
 }
 
 // --- Images
@@ -440,13 +464,13 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
         const Surface picture = pattern_picture(once, surface, to_image.inverse(), state.global_alpha, area);
         cairo_set_source_surface(cr, picture.get(), area.x, area.y);
         cairo_fill(cr);
-        return check(cr);
+        return check(canvas);
     }
     if (is_whole && is_bounded && !state.transform.is_upright()) {
         // The source's own edges are as smooth as a rectangle's around it, and take less than half the time.
         cairo_set_source(cr, image_source(surface, to_image, CAIRO_EXTEND_NONE).get());
         cairo_paint_with_alpha(cr, alpha);
-        return check(cr);
+        return check(canvas);
     }
     const Source source = image_source(surface, to_image, CAIRO_EXTEND_PAD);
     trace_rect(cr, state.transform, to, to_size);
@@ -467,7 +491,7 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
         trace_rect(cr, state.transform, to, to_size);
         cairo_fill(cr);
     }
-    check(cr);
+    check(canvas);
 }
 
 void put_image(Canvas& canvas, const Image& image, Point to) {
@@ -493,7 +517,7 @@ void put_image(Canvas& canvas, const Image& image, Point to) {
     cairo_set_source_surface(cr, part.get(), corner.x, corner.y);
     trace_rect(cr, {}, corner, size);
     cairo_fill(cr);
-    check(cr);
+    check(canvas);
 }
 
 }

@@ -53,6 +53,8 @@ enum class Fit { Together, Apart };
 /// Subpaths of lines and curves. Builders leave out what isn't finite. Curves stay curves until somebody needs points.
 class Path {
 public:
+    bool operator==(const Path&) const = default;
+
     bool is_empty() const { return verbs_.empty(); }
     void clear() { *this = {}; }
 
