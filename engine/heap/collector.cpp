@@ -85,7 +85,7 @@ std::size_t count_processors() {
 
 Marking begin_marking(const Agent& agent, Heap& heap) {
     // Stress mode shares the little that there is now and then.
-    if (agent.stress) return heap.collections % 64 == 0 ? Marking(heap, 3, 8) : Marking(heap, 1);
+    if (agent.stress) return heap.collections % 64 == 0 ? Marking(heap, 3, 8, 0) : Marking(heap, 1);
     constexpr std::int64_t small = 8 << 20;
     if (heap.used() < small) return Marking(heap, 1);
     static const std::size_t processors = count_processors();

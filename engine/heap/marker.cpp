@@ -38,8 +38,8 @@ void clear_site(const Heap& heap, Instruction& instruction) {
 
 // --- One marking
 
-Marking::Marking(Heap& heap, std::size_t threads, std::size_t worth_giving)
-    : worth_giving(worth_giving), heap_(heap), threads_(threads) {
+Marking::Marking(Heap& heap, std::size_t threads, std::size_t worth_giving, std::size_t many)
+    : worth_giving(worth_giving), many(many), heap_(heap), most_threads_(threads) {
     markers_.reserve(threads);
     if (heap.mark_lists.size() < threads) heap.mark_lists.resize(threads);
     if (!heap.mark_lists[0]) heap.mark_lists[0] = AddressRange(list_bytes());
@@ -197,6 +197,7 @@ void Marker::follow(Value word) {
 }
 
 void Marker::add_long(std::span<const Value> values) {
+    if (values.size() >= 16 * marking_.many) marking_.let_others_join();  // to pass over numbers takes time, too
     while (!values.empty()) {
         share(values, false);
         const std::size_t count = std::min(values.size(), long_array);
@@ -208,6 +209,7 @@ void Marker::add_long(std::span<const Value> values) {
 void Marker::make_room() {
     if ((size_ + piece) * sizeof(Value) > memory_.size()) throw std::bad_alloc();  // no address space was left for more
     memory_.grow(0, memory_.size(), size_ * sizeof(Value), size_ * sizeof(Value) + 1);
+    if (size_ == marking_.many) marking_.let_others_join();
     if (marking_.wants_work()) give_found();
 }
 

@@ -3,8 +3,9 @@
 // Marking: finds every record and slot array that can be reached.
 //
 // A marker keeps all that it finds in one list, and follows it from front to end; so afterwards the lists tell which
-// records live. The engine's thread begins alone. Whoever has much to follow while others have nothing gives a part of
-// it away, and threads start as there is work for them: a small heap or a long chain is marked by one thread.
+// records live. The engine's thread begins alone. When it has found many, others may join in: whoever has much to follow
+// while others have nothing gives a part of it away, and threads start as there is work for them. So a small heap or a
+// long chain is marked by one thread: on a busy machine, others might begin when he alone would be done.
 
 #include <atomic>
 #include <condition_variable>
@@ -23,8 +24,8 @@ class Marker;
 class Marking {
 public:
     /// `threads`: that many may mark, the caller's included. `worth_giving`: words; to follow fewer takes less time
-    /// than to wake up another thread.
-    Marking(Heap& heap, std::size_t threads, std::size_t worth_giving = 256);
+    /// than to wake up another thread. `many`: records; when that many are found, others may join in.
+    Marking(Heap& heap, std::size_t threads, std::size_t worth_giving = 256, std::size_t many = 1 << 16);
     ~Marking();
 
     /// The marker of the engine's thread, which begins with the roots.
@@ -53,7 +54,8 @@ public:
     /// Whether nobody but the caller marks. That stays so until he gives work away.
     bool is_alone() const { return open_.load(std::memory_order_acquire) == 1; }
     void give(Work work);
-    const std::size_t worth_giving;
+    const std::size_t worth_giving, many;
+    void let_others_join() { threads_ = most_threads_; }
     /// Waits for the next piece of work. False: all is done.
     bool take(Work& work);
     /// Marks the values of weak maps that waited for this record.
@@ -74,7 +76,8 @@ private:
     std::vector<std::jthread> helpers_;
     std::size_t idle_ = 0;               // helpers that wait
     std::atomic<std::size_t> open_ = 1;  // pieces of work that wait, and markers that do one
-    std::atomic<std::size_t> threads_;
+    std::atomic<std::size_t> threads_ = 1;
+    const std::size_t most_threads_;
 };
 
 /// The visitor that marks, see visitor.h. One for each thread, on cache lines of its own.
