@@ -3,6 +3,7 @@
 #include <netinet/tcp.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
+#include <poll.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -12,8 +13,7 @@ namespace quillmere {
 
 namespace {
 
-bool set_option(int descriptor, int level, int option, bool on) {
-    const int value = on;
+bool set_option(int descriptor, int level, int option, int value) {
     return setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
@@ -189,11 +189,16 @@ Async<Io<>> Stream::write(std::string bytes) {
     co_return Io<>();
 }
 
-Async<Io<bool>> Stream::ended() {
-    const auto self = shared_from_this();
-    if (const Io<std::string> arrived = co_await read(0); !arrived) co_return true;
-    char byte;
-    co_return receive(&byte, 1, true).bytes == 0;
+bool Stream::has_lost_peer(bool or_ended) {
+    if (!socket_) return true;
+    const int descriptor = socket_->descriptor();
+    if (!std::exchange(asks_peer_, true)) {
+        set_option(descriptor, SOL_SOCKET, SO_KEEPALIVE, true);
+        set_option(descriptor, IPPROTO_TCP, TCP_KEEPIDLE, 60);
+    }
+    pollfd peer{.fd = descriptor, .events = POLLRDHUP, .revents = 0};
+    ::poll(&peer, 1, 0);
+    return peer.revents & (POLLHUP | POLLERR | (or_ended ? POLLRDHUP : 0));
 }
 
 bool Stream::is_quiet() {

@@ -40,8 +40,9 @@ public:
     /// The same, and the peer learns that it hasn't got everything. It may lose what is still on its way.
     void reset();
 
-    /// Waits until the peer ends: true, or until something arrives, which stays unread.
-    Async<Io<bool>> ended();
+    /// Whether the peer has gone for good; from now on the system asks one that is silent. `or_ended`: also when he has only
+    /// ended his own direction.
+    bool has_lost_peer(bool or_ended);
     /// Neither closed by the peer nor anything unread.
     bool is_quiet();
     bool is_writing() const { return writing_.taken(); }
@@ -78,7 +79,7 @@ private:
     std::optional<IoError> tls_failure_;  // the first one, after which nothing can be sent or received
     Gate reading_{channel_}, writing_{channel_};
     std::uint64_t lookup_ = 0;  // of the name's addresses, see IoChannel::keep()
-    bool reads_ended_ = false, closed_ = false;
+    bool reads_ended_ = false, closed_ = false, asks_peer_ = false;
 };
 
 /// A TCP socket that takes connections.

@@ -229,6 +229,9 @@ export const extractBody = value => {
     return { body, contentType };
 };
 
+/// Native functions fail with texts, which tell of the connection. Bodies fail with anything else.
+export const toError = reason => typeof reason === "string" ? new Error(reason) : reason;
+
 /// Takes a body piece by piece: an origin, see streamFrom(). Empty pieces are left out.
 export const piecesOf = body => {
     const state = stateOf(body);
@@ -241,11 +244,15 @@ export const piecesOf = body => {
     return {
         __proto__: null,
         async pull() {
-            while (true) {
-                const { value, done } = await readDefault(reader);
-                if (done) return undefined;
-                const bytes = value ? toBytes(value) : undefined;
-                if (bytes?.length) return bytes;
+            try {
+                while (true) {
+                    const { value, done } = await readDefault(reader);
+                    if (done) return undefined;
+                    const bytes = value ? toBytes(value) : undefined;
+                    if (bytes?.length) return bytes;
+                }
+            } catch (reason) {
+                throw toError(reason);
             }
         },
         cancel: reason => upon(cancelRead(stream, reason)),

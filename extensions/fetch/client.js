@@ -2,7 +2,7 @@
 // exchange, then to the body of the answer, then to the pool or to nobody; each hands it on or closes it, whatever
 // happens.
 
-import { piecesOf } from "quillmere:internal/fetch/body";
+import { piecesOf, toError } from "quillmere:internal/fetch/body";
 import { getHeader, lowerName } from "quillmere:internal/fetch/headers";
 import { __poolAcquire, __poolRelease, evictOldest } from "quillmere:internal/fetch/pool";
 import { hasNoBody } from "quillmere:internal/fetch/response";
@@ -17,9 +17,6 @@ const { ops } = import.meta.native;
 
 const mostIdle = 100;
 const longestStored = 1024 * 1024;  // what is longer streams past the cache
-
-/// Native functions are refused with texts.
-const toError = reason => typeof reason === "string" ? new Error(reason) : reason;
 
 const withoutBrackets = host => host.replace(/^\[|\]$/g, "");
 const portOf = url => +url.port || (url.protocol === "https:" ? 443 : 80);
@@ -196,6 +193,7 @@ class Arriving {
     #control;
     #coding;
     #key;
+    #isCancelled = false;
     constructor(control, coding, key) {
         this.#control = control;
         this.#coding = coding;
@@ -208,6 +206,7 @@ class Arriving {
         this.#control.end();
     }
     #fail = reason => {
+        if (this.#isCancelled) return;
         this.#end();
         throw this.#control.aborted ? this.#control.reason : toError(reason);
     };
@@ -223,7 +222,10 @@ class Arriving {
             return bytes;
         }, this.#fail);
     }
-    cancel() { this.#end(); }
+    cancel() {
+        this.#isCancelled = true;
+        this.#end();
+    }
 }
 
 /// The rest of a body, decoded; undefined when it is longer than `most`.

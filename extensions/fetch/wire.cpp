@@ -14,7 +14,7 @@
 //     httpClose(id, politely)         a server's last answer must arrive before the connection goes: `politely`
 //     httpCloseIdle()                 closes the one that has waited longest for a request, if there is one
 //     httpReset(id)                   closes it so that the peer learns of an error
-//     httpGone(id)                    waits until the peer ends: true, or sends something
+//     httpIsGone(id, orEnded)         whether the peer has gone, or has only ended his own direction
 //     httpUnread(id)                  the bytes behind an upgrade. From here on the script uses the stream itself
 //     httpFields(fields)              the list of [name, value]
 //     httpDecode(bytes, coding)       a whole body decoded; throws
@@ -191,7 +191,9 @@ bool close_idle(HttpConnections& connections, OpenStreams& streams) {
     return true;
 }
 
-Async<Io<bool>> gone(Agent& agent, OpenStreams& streams, U32 id) { return stream_of(agent, streams, id)->ended(); }
+bool is_gone(Agent& agent, OpenStreams& streams, U32 id, Flag or_ended) {
+    return stream_of(agent, streams, id)->has_lost_peer(or_ended);
+}
 
 void http_reset(HttpConnections& connections, OpenStreams& streams, U32 id) {
     connections.by_id.erase(id);
@@ -228,7 +230,7 @@ constexpr Op native_ops[] = {
     {"httpClose", op<http_close>, 2},
     {"httpCloseIdle", op<close_idle>, 0},
     {"httpReset", op<http_reset>, 1},
-    {"httpGone", op<gone>, 1},
+    {"httpIsGone", op<is_gone>, 2},
     {"httpUnread", op<unread>, 1},
     {"httpFields", op<fields>, 1},
     {"httpDecode", op<decode>, 2},

@@ -6,14 +6,14 @@ import { takeBody } from "quillmere:internal/fetch/mixin";
 import { receivedRequest } from "quillmere:internal/fetch/request";
 import { findResponse, headerListOf } from "quillmere:internal/fetch/response";
 import { transportOver } from "quillmere:internal/http/transport";
-import { parseJSON, report, upon } from "quillmere:internal/kit";
+import { parseJSON, report, SafeSet, upon } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 import { WS_UPGRADE_SYMBOL } from "quillmere-internal:websocket";
 
 export { upgradeWebSocket } from "quillmere-internal:websocket";
 
 const {
-    httpClose, httpCloseIdle, httpGone, httpNextRequest, httpReset, httpSend, httpSendChunk, httpUnread, ops,
+    httpClose, httpCloseIdle, httpIsGone, httpNextRequest, httpReset, httpSend, httpSendChunk, httpUnread, ops,
     streamAccept,
 } = import.meta.native;
 
@@ -41,39 +41,48 @@ const writeHead = (state, status, reason) => {
     return { text, length, connection };
 };
 
-/// Cancels a body whose reader has gone: one that has nothing to say for long would never notice. Who has only ended his
-/// own direction gets what comes within ten seconds.
-const watchReader = async (id, body) => {
-    if (!await httpGone(id)) return;
-    for (let sent = -1, silence = 0; silence < 100; await wait(100)) {
-        if (body.isDone) return;
-        silence = body.sent === sent ? silence + 1 : 0;
-        sent = body.sent;
+/// The bodies that are being sent. One that has nothing to say for long would never notice that its reader has gone.
+const underWay = new SafeSet();
+let isWatching = false;
+const watchReaders = async () => {
+    if (isWatching) return;
+    isWatching = true;
+    while (underWay.size > 0) {
+        await wait(1000);
+        for (const body of underWay) {
+            // A client that has only ended its own direction may still read. One that waits for events has gone then.
+            const isGone = body.isLate && httpIsGone(body.id, /^content-type: *text\/event-stream/im.test(body.head));
+            body.isLate = true;
+            if (!isGone) continue;
+            httpClose(body.id);
+            body.pieces.cancel(new Error("The client has gone"));
+        }
     }
-    body.isLost = true;
-    body.pieces.cancel(new Error("The client has gone"));
+    isWatching = false;
 };
 
 /// Sends a body as it comes, and tells whether it came whole. `length`: what the head has promised; undefined: nothing.
-const sendPieces = async (id, body, length, chunked) => {
-    const pieces = piecesOf(body), state = { __proto__: null, pieces, sent: 0, isDone: false, isLost: false };
-    watchReader(id, state);
+const sendPieces = async (id, head, body, length, chunked) => {
+    const pieces = piecesOf(body), state = { __proto__: null, id, head, pieces, isLate: false };
+    let sent = 0;
+    underWay.add(state);
+    watchReaders();
     try {
         for (let bytes; (bytes = await pieces.pull()) !== undefined;) {
-            state.sent += bytes.length;
-            if (state.sent > length) throw new Error("The body is longer than its Content-Length");
+            state.isLate = false;
+            sent += bytes.length;
+            if (sent > length) throw new Error("The body is longer than its Content-Length");
             const sending = chunked ? httpSendChunk(id, bytes) : httpSend(id, "", bytes);
             if (sending) await sending;
         }
-        if (state.isLost) return false;
         if (chunked) await httpSendChunk(id);
-        return length === undefined || state.sent === length;
+        return length === undefined || sent === length;
     } catch (error) {
         if (typeof error !== "string") report("Error in response body:", error);  // a text: the client has gone
         pieces.cancel(error);
         return false;
     } finally {
-        state.isDone = true;
+        underWay.delete(state);
     }
 };
 
@@ -81,15 +90,15 @@ const sendPieces = async (id, body, length, chunked) => {
 const answerPieces = async (id, version, body, head, tail, stays) => {
     if (/^\d+$/.test(head.length)) {
         await httpSend(id, `${head.text}Content-Length: ${head.length}\r\n${tail}`);
-        return await sendPieces(id, body, +head.length, false) && stays;
+        return await sendPieces(id, head.text, body, +head.length, false) && stays;
     }
     if (version === "HTTP/1.0") {
         await httpSend(id, `${head.text}Connection: close\r\n\r\n`);
-        if (!await sendPieces(id, body, undefined, false)) httpReset(id);  // or the part would look whole
+        if (!await sendPieces(id, head.text, body, undefined, false)) httpReset(id);  // or the part would look whole
         return false;
     }
     await httpSend(id, `${head.text}Transfer-Encoding: chunked\r\n${tail}`);
-    return await sendPieces(id, body, undefined, true) && stays;
+    return await sendPieces(id, head.text, body, undefined, true) && stays;
 };
 
 const lengthOf = body => body === null ? 0 : typeof body === "string" ? textBody(body).length : body.length;

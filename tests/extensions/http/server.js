@@ -1,5 +1,6 @@
 // What serve() makes of raw requests, in pieces of any size, and what it sends back.
 import { serve } from "quillmere:http";
+import { connectConnection } from "quillmere:sockets";
 import { assertEqual } from "../fixtures/check.js";
 
 const ops = __quillmere__;
@@ -25,6 +26,14 @@ const answers = {
     "/broken": () => new Response(stream("abc"), { headers: { "Content-Length": "5" } }),
     "/upstream": () => new Response("hello", { headers: { "Content-Length": "99", "Transfer-Encoding": "gzip" } }),
     "/endless": () => new Response(endless()),
+    "/events": () => new Response(new ReadableStream({ cancel() { cancelled++; } }), { headers: { "Content-Type": "text/event-stream" } }),
+    "/slow": () => new Response(new ReadableStream({
+        async start(controller) {
+            await ops.internal_sleep(2500);
+            controller.enqueue(new TextEncoder().encode("late"));
+            controller.close();
+        },
+    })),
     "/error": () => Response.error(),
     "/breaks": () => new Response(new ReadableStream({
         pull(controller) {
@@ -112,4 +121,16 @@ assertEqual(short, `${head("200 OK", "Content-Length: 5", keep)}abc`);
 await exchange(["GET /endless HTTP/1.1\r\n\r\n"], "\0");
 await exchange(["HEAD /endless HTTP/1.1\r\n\r\n"], "\r\n\r\n");
 while (cancelled < 2) await ops.internal_sleep(5);
+
+// Also one that has nothing to send. But who has only ended his own direction gets what comes late.
+const endAfter = async path => {
+    const connection = await connectConnection({ hostname: "127.0.0.1", port });
+    await connection.write(new TextEncoder().encode(`GET ${path} HTTP/1.0\r\n\r\n`));
+    await connection.closeWrite();
+    let reply = "";
+    for await (const bytes of connection.readable) reply += new TextDecoder().decode(bytes);
+    return reply;
+};
+assertEqual((await Promise.all([endAfter("/events"), endAfter("/slow")]))[1], `${head("200 OK", close)}late`);
+assertEqual(cancelled, 3);
 ops.tcp_listener_close("0");  // so serve() ends
