@@ -10,7 +10,7 @@ import {
     copyList, findHeader, getHeader, getHeadersList, headersOver, lowerName, setHeader,
 } from "quillmere:internal/fetch/headers";
 import { BODY_SYMBOL, STREAMING_UPLOAD_SYMBOL } from "quillmere:internal/fetch/mixin";
-import { Request, requestRecord, signalOf } from "quillmere:internal/fetch/request";
+import { copyBodyAgain, Request, requestRecord, signalOf } from "quillmere:internal/fetch/request";
 import { hasNoBody, responseOf } from "quillmere:internal/fetch/response";
 import { call, List, load, newPromise, reject, resolve, SafeSet, upon } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
@@ -36,7 +36,7 @@ const newRequest = request => {
         mode: record.mode, credentials: record.credentials, credentialsMode: record.credentials, cache: record.cache,
         redirect: record.redirect, redirectMode: record.redirect, referrer: request.referrer,
         referrerPolicy: record.referrerPolicy || "strict-origin-when-cross-origin", integrity: record.integrity,
-        keepalive: record.keepalive, bodyInner: request[BODY_SYMBOL], bytes: undefined,
+        keepalive: record.keepalive, bodyInner: request[BODY_SYMBOL], bytes: undefined, given: request,
         streamingUpload: request[STREAMING_UPLOAD_SYMBOL] === true, currentURL: url, urlList: [url],
         responseTainting: "basic", redirectCount: 0, origin: "client", destination: "", client: null,
     };
@@ -218,8 +218,10 @@ const followRedirect = async (request, response, control) => {
         request.streamingUpload = false;
         deleteHeaders(request, /^content-(encoding|language|location|type|length)$/i);
     }
-    // A stream is empty by now.
-    if (request.streamingUpload) return networkError(new Error("A body from a stream cannot be sent again"));
+    if (request.streamingUpload) {  // which is empty by now
+        request.bodyInner = copyBodyAgain(request.given);
+        if (!request.bodyInner) return networkError(new Error("A body from a stream cannot be sent again"));
+    }
     if (url.origin !== from.origin) deleteHeaders(request, /^(authorization|cookie|proxy-authorization)$/i);
     request.urlList[request.urlList.length] = request.currentURL = url;
     const policy = findHeader(response.headersList, "referrer-policy")?.[1].trim();

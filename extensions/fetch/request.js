@@ -50,9 +50,9 @@ const readReferrer = given => {
 let stateOf, findState;
 
 /// What a request consists of: see BodyMixin. `received`: what a server has read, [method, path, version, lines, ...]; its
-/// record, address and headers are made when somebody asks for them.
+/// record, address and headers are made when somebody asks for them. `copyOf`: the request whose stream it has a copy of.
 const newState = (record, body, headers, signal, received, origin) =>
-    ({ body, taken: false, record, headers, signal, received, origin });
+    ({ body, taken: false, record, headers, signal, received, origin, copyOf: undefined });
 export const receivedRequest = (received, origin) => {
     const bytes = received[4], body = bytes === undefined ? null : bytesBody(bytes);
     return new Request(given, newState(undefined, body, undefined, undefined, received, origin));
@@ -78,6 +78,11 @@ const urlOf = state => {
 const headersOf = state => state.headers ??= headersOver(undefined, "request", state.received[3]);
 /// The signal that a request was given, if any.
 export const signalOf = request => stateOf(request).signal;
+/// The same stream again, when it was copied from a request that still has all of it.
+export const copyBodyAgain = request => {
+    const { copyOf } = stateOf(request);
+    return copyOf && !copyOf.bodyUsed ? copyOf[BODY_SYMBOL].clone() : null;
+};
 /// The record of a Request, complete.
 export const requestRecord = request => {
     const state = stateOf(request), record = recordOf(state);
@@ -163,6 +168,10 @@ export class Request extends BodyMixin {
         } else if (inputBody) {
             if (input.bodyUsed) throw new TypeError("Cannot construct a Request with a Request that has already been used");
             state.body = inputBody.clone();
+            if (input[STREAMING_UPLOAD_SYMBOL]) {
+                this[STREAMING_UPLOAD_SYMBOL] = true;
+                state.copyOf = input;
+            }
         }
     }
 

@@ -36,6 +36,7 @@ const pages = {
     "/circle": ["HTTP/1.1 302 Found\r\nLocation: /circle\r\n\r\n"],
     "/see-other": ["HTTP/1.1 303 See Other\r\nLocation: /\r\n\r\n"],
     "/repeat": ["HTTP/1.1 307 Repeat\r\nLocation: /again\r\n\r\n"],
+    "/refused": ["HTTP/1.1 413 Too Large\r\nContent-Length: 2\r\n\r\nno"],
     "/events": ["HTTP/1.1 200 OK\r\nCache-Control: no-cache\r\n\r\ndata: 1", stay],
     "/two-lines": ["HTTP/1.1 200 OK\r\nX-A: a\nX-B: b\r\nX-C: c\r\nContent-Length: 0\r\n\r\n"],
     "/two-reasons": ["HTTP/1.1 200 OK\nX-B: b\r\nContent-Length: 0\r\n\r\n"],
@@ -155,6 +156,19 @@ assertEqual((await ask("/kept", { headers: { Range: "bytes=1-" } })).includes("R
 assertEqual((await ask("/repeat", { method: "PUT", body: "abc" })).match(/PUT \S+|abc/g).join(), "PUT /repeat,abc,PUT /again,abc");
 const upload = { method: "POST", duplex: "half", body: new Blob(["abc"]).stream() };
 assertEqual(await reasonOf(read("/repeat", upload)), "TypeError: Network error < Error: A body from a stream cannot be sent again");
+// A stream goes out as it comes, from a Request too: this one waits until the server has seen the head.
+requests.length = 0;
+const slow = new ReadableStream({
+    async pull(controller) {
+        while (requests.length === 0) await ops.internal_sleep(1);
+        controller.close();
+    },
+});
+assertEqual((await fetch(new Request(`${address}/end`, { ...upload, body: slow }))).status, 200);
+// The server's refusal is heard though it takes no more. A stream that fails ends the request, whatever it fails with.
+assertEqual(await read("/refused", { method: "POST", body: new Uint8Array(2e7) }), "413 no");
+const broken = new ReadableStream({ pull(controller) { controller.error("broken"); } });
+assertEqual(await reasonOf(read("/silent", { ...upload, body: broken })), "TypeError: Network error < Error: broken");
 assertEqual((await ask("/again", { method: "PATCH" })).includes("Content-Length: 0|"), true);
 
 // Secrets stay with the server that they were meant for.

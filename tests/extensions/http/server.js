@@ -34,6 +34,7 @@ const answers = {
             controller.close();
         },
     })),
+    "/moved": () => new Response(null, { status: 307, headers: { Location: "/echo" } }),
     "/error": () => Response.error(),
     "/breaks": () => new Response(new ReadableStream({
         pull(controller) {
@@ -133,4 +134,9 @@ const endAfter = async path => {
 };
 assertEqual((await Promise.all([endAfter("/events"), endAfter("/slow")]))[1], `${head("200 OK", close)}late`);
 assertEqual(cancelled, 3);
+
+// A request's stream is sent again where it was copied from another that still has it.
+const upload = new Request(`http://127.0.0.1:${port}/moved`, { method: "POST", duplex: "half", body: stream("ab", "c") });
+assertEqual(await (await fetch(upload)).text(), "POST null abc");
+assertEqual(await upload.text(), "abc");
 ops.tcp_listener_close("0");  // so serve() ends
