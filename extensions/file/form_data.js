@@ -2,6 +2,7 @@
 
 import { File, isBlob } from "quillmere:internal/file/blob";
 import { apply, define, defineClass, List, receiver, requireArguments, SafeSet, toText } from "quillmere:internal/kit";
+import { setPair } from "quillmere:internal/pairs";
 
 /// A blob becomes a file, and a file gets the name that is given with it.
 const toEntryValue = (value, fileName) => {
@@ -40,17 +41,10 @@ export class FormData {
         requireArguments(arguments.length, 2, "Failed to execute 'append' on 'FormData'");
         entries.push([toText(name), toEntryValue(value, fileName)]);
     }
-    /// The first entry of the name gets the value; others of it go.
     set(name, value, fileName = undefined) {
         requireArguments(arguments.length, 2, "Failed to execute 'set' on 'FormData'");
-        const entry = [toText(name), toEntryValue(value, fileName)];
-        const entries = entriesOf(this), place = entries.findIndex(each => each[0] === entry[0]);
-        if (place < 0) {
-            entries.push(entry);
-        } else {
-            entries[place] = entry;
-            this.#entries = entries.filter(each => each === entry || each[0] !== entry[0]);
-        }
+        const key = toText(name), entryValue = toEntryValue(value, fileName);
+        setPair(entriesOf(this), key, entryValue);
     }
     delete(name) {
         const entries = entriesOf(this), key = readName(arguments.length, name, "delete");

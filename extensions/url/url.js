@@ -4,6 +4,7 @@ import {
     apply, copyProperty, define, defineClass, defineIterator, getOwnPropertyDescriptor, isObject, List, load, ownKeys,
     parseJSON, receiver, requireArguments, SafeMap, toJSON, toText,
 } from "quillmere:internal/kit";
+import { setPair } from "quillmere:internal/pairs";
 
 const { ops, newBlobAddress } = import.meta.native;
 
@@ -84,18 +85,12 @@ export class URLSearchParams {
     }
     set(name, value) {
         const state = stateOf(this, arguments.length, 2), key = toText(name), text = toText(value);
-        const matches = pair => pair[0] === key, first = state.list.find(matches);
-        if (first) {
-            first[1] = text;
-            state.list = state.list.filter(pair => pair === first || !matches(pair));
-        } else {
-            state.list.push([key, text]);
-        }
+        setPair(state.list, key, text);
         state.update();
     }
     sort() {
         const state = stateOf(this);
-        state.list.sort(([a], [b]) => a < b ? -1 : a > b ? 1 : 0);
+        state.list = state.list.slice().sort(([a], [b]) => a < b ? -1 : a > b ? 1 : 0);
         state.update();
     }
     toString() { return serializeList(stateOf(this).list); }

@@ -67,6 +67,23 @@ const long = new URL("a:b");
 for (let i = 0; i < 30_000; i++) long.searchParams.append("a", i);
 check(() => long.href.length, 228_893);
 
+// Setting thousands of names, in any order with what else changes the list, is as fast as it is for a few, and as right.
+const many = new URLSearchParams(), plain = [];
+const setPlainly = (name, value) => {
+    const first = plain.find(pair => pair[0] === name) ?? plain[plain.push([name]) - 1];
+    first[1] = value;
+    for (let i = plain.length - 1; i >= 0; i--) if (plain[i] !== first && plain[i][0] === name) plain.splice(i, 1);
+};
+for (let i = 0; i < 300; i++) {
+    const name = `${i * 37 % 50}`, value = `${i}`;
+    if (i % 3) many.append(name, value), plain.push([name, value]);
+    else many.set(name, value), setPlainly(name, value);
+    if (i % 100 === 50) many.sort(), plain.sort(([a], [b]) => a < b ? -1 : a > b ? 1 : 0);
+}
+check(() => [...many], plain);
+for (let i = 0; i < 200_000; i++) many.set(i, i);
+check(() => many.size, 200_000);
+
 const list = new URLSearchParams("?b=1&a=2&b=3&c");
 check(() => list.size, 4);
 check(() => list.get("c") + list.get("d"), "null");
