@@ -19,6 +19,10 @@ const matchesPath = (path, prefix) =>
 
 const sameSites = { __proto__: null, strict: "Strict", lax: "Lax", none: "None" };
 
+/// Older servers write 01-Jan-1970 or 01-Jan-70, and some the whole name of the day.
+const readTime = text => Date.parse(text.replace(/^\w+, (\d\d)[ -](\w{3})[ -](\d\d)?(\d\d) /, (all, day, month, century, year) =>
+    `Thu, ${day} ${month} ${century ?? (year < 70 ? 20 : 19)}${year} `));
+
 /// The cookie of a Set-Cookie, whatever its age; undefined when it is none, or breaks the promise of its name.
 const parse = (text, address) => {
     const url = new URL(address), pieces = List.from(text.split(";")), pair = pieces.shift(), equals = pair.indexOf("=");
@@ -44,7 +48,7 @@ const parse = (text, address) => {
         } else if (name === "path") {
             cookie.path = given;
         } else if (name === "expires") {
-            const time = Date.parse(given.replace(/(\d)-([a-z]{3})-(\d)/i, "$1 $2 $3"));  // older servers write 01-Jan-1970
+            const time = readTime(given);
             if (!Number.isNaN(time)) cookie.expires = time;
         } else if (name === "max-age") {
             const seconds = parseInt(given, 10);

@@ -144,8 +144,8 @@ const networkOrCacheFetch = async (original, control) => {
     };
 
     if (!hook("__cacheGet")) mode = "no-store";
-    const isKnown = mode !== "no-store" && mode !== "reload" && !hasHeader(request, "range");  // what is stored is whole
-    let stored = isKnown ? hook("__cacheGet")(request) : null;
+    const asksCache = mode !== "no-store" && mode !== "reload" && !hasHeader(request, "range");  // it has no parts
+    let stored = asksCache ? hook("__cacheGet")(request) : null;
     if (stored) {
         const anyAge = mode === "force-cache" || mode === "only-if-cached";
         if (anyAge || mode !== "no-cache" && hook("__cacheIsFresh")?.(stored, Date.now())) {

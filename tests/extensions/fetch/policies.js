@@ -94,6 +94,8 @@ table([
     [() => cookies(site, "a=1; Path=/docs", "b=2; Path=/docs/x")(site), "b=2; a=1"],
     [() => cookies(site, "a=1", "a=2; Max-Age=10abc; Expires=Thu, 01 Jan 1970 00:00:00 GMT")(site), "a=2"],
     [() => cookies(site, "a=1", "a=2; Expires=Thu, 01-Jan-1970 00:00:01 GMT")(site), null],
+    [() => cookies(site, "a=1", "a=2; Expires=Thursday, 01-Jan-70 00:00:01 GMT")(site), null],
+    [() => cookies(site, "a=1; Expires=Thu, 31-Dec-37 23:55:55 GMT")(site), "a=1"],
     [() => cookies(site, "a=1", "a=; Max-Age=0")(site), null],
     [() => cookies(site, "a=1; Secure")(site), null],
     [() => __parseSetCookie("__Secure-a=1; Secure", site), null],
