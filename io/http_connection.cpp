@@ -13,7 +13,7 @@ constexpr std::size_t request_piece = 16 * 1024, body_piece = 256 * 1024;
 constexpr std::size_t longest_response_head = 1024 * 1024;
 constexpr std::size_t decoded_at_once = 8 * 1024;  // a small piece may become a thousand times as long
 constexpr int most_interim_responses = 100;
-constexpr std::ptrdiff_t most_request_lines = 2000;  // scripts that copy headers take time by the square of them
+constexpr int most_request_lines = 2000;  // scripts that copy headers one by one take time by the square of them
 constexpr std::string_view no_head = "Invalid or empty HTTP response (no status line)";
 
 std::unexpected<IoError> fail(std::string_view text) {
@@ -74,8 +74,7 @@ Async<std::optional<HttpRequestMessage>> HttpConnection::next_request() {
     Io<std::string> text = co_await next_head(most_request_bytes);
     idle_since.reset();
     if (!text) co_return std::nullopt;
-    if (std::ssize(*text) > most_request_lines && std::ranges::count(*text, '\n') > most_request_lines)
-        co_return std::nullopt;
+    if (std::ranges::count(*text, '\n') > most_request_lines) co_return std::nullopt;
     std::optional<HttpHead> head = parse_http_request(*std::move(text));
     if (!head) co_return std::nullopt;
     const auto framing = framing_of_request(*head);
