@@ -111,6 +111,7 @@ for (const [request, answer] of [
     if (!request.includes("\r\n\r\n0")) assertEqual(await exchange([...request, ...stays ? last : ""]), whole, `split ${request}`);
 }
 
+assertEqual(await exchange([`GET / HTTP/1.1\r\n${"a: b\r\n".repeat(2000)}\r\n`]), "", "too many lines");
 const expecting = await exchange(["POST /echo HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n"], "\r\n\r\n");
 assertEqual(expecting, "HTTP/1.1 100 Continue\r\n\r\n");
 const unended = await exchange(["GET /breaks HTTP/1.0\r\n\r\n"], undefined, " reset");  // the end would look like that of the body
