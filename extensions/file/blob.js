@@ -12,16 +12,18 @@ let bytesOf, findBytes;
 export { bytesOf };
 export const isBlob = value => isObject(value) && findBytes(value) !== undefined;
 
-/// What native code joins to the bytes of a new blob: texts, buffers and views.
+/// What native code joins to the bytes of a new blob: texts, buffers and views. `grows`: the first are another blob's.
 const readParts = parts => {
     const items = new List();
-    if (parts === undefined) return items;
+    let grows = false;
+    if (parts === undefined) return { items, grows };
     if (!isObject(parts)) throw new TypeError("Failed to construct 'Blob': The parts are no sequence");
     for (const part of parts) {
         const isBuffer = ArrayBuffer.isView(part) || part instanceof ArrayBuffer;
+        if (items.length === 0) grows = isBlob(part);
         items.push(isBlob(part) ? bytesOf(part) : isBuffer ? part : toText(part));
     }
-    return items;
+    return { items, grows };
 };
 
 /// Printable ASCII in lower case; anything else is no type.
@@ -58,9 +60,9 @@ export class Blob {
             this.#bytes = blobParts.bytes;
             this.#type = blobParts.type;
         } else {
-            const parts = readParts(blobParts);
+            const { items, grows } = readParts(blobParts);
             this.#type = readType(dictionary(options).type);
-            this.#bytes = joinParts(parts);
+            this.#bytes = joinParts(items, grows);
         }
     }
 

@@ -96,9 +96,12 @@ std::uint32_t form_has() { return 0; }
 
 // --- For blob.js
 
-/// joinParts(parts): a Uint8Array with the UTF-8 of texts and the bytes of buffers and views.
+/// joinParts(parts, grows): a Uint8Array with the UTF-8 of texts and the bytes of buffers and views. `grows`: the first
+/// part is another blob's array. Room is left behind the copy then, and a blob that begins with that one just goes on
+/// there: blob = new Blob([blob, piece]) again and again would take time with the square.
 ThrowOr<> join_parts(Agent& agent, Value, Arguments arguments, Gc gc) {
     const std::vector<Value> parts = TRY(quor::CreateListFromArrayLike(agent, arguments[0], gc));
+    const bool grows = arguments[1] == quor::boolean(true);
     std::vector<std::string> texts;
     texts.reserve(parts.size());  // so that they stay where the pieces point to
     std::vector<std::string_view> pieces;
@@ -108,9 +111,22 @@ ThrowOr<> join_parts(Agent& agent, Value, Arguments arguments, Gc gc) {
                                           : bytes_of(agent, part).text());
         size += pieces.back().size();
     }
-    ByteArray joined = ByteArray::allocate(size);
-    std::byte* place = joined.bytes().data();
-    for (const std::string_view piece : pieces) place = copy_bytes(piece, place);
+    const auto copy_from = [&](std::size_t first, std::byte* place) {
+        for (const std::string_view piece : std::span(pieces).subspan(first)) place = copy_bytes(piece, place);
+    };
+    if (grows) {
+        const quor::Index<quor::BufferHeapData> buffer = agent.heap[quor::Index<quor::ViewHeapData>(parts[0])].buffer;
+        quor::Block& block = *agent.heap[buffer].block.get();
+        if (pieces[0].size() == block.length && size <= block.maximum) {
+            copy_from(1, block.data() + block.length);
+            block.length = size;
+            quor::count_growth(agent, buffer);
+            return quor::create_view(agent, quor::Tag::Uint8Array, buffer, 0, size);
+        }
+    }
+    ByteArray joined = ByteArray::allocate(grows ? size + size / 2 : size);
+    joined.block->length = size;
+    copy_from(0, joined.bytes().data());
     return to_value(agent, std::move(joined));
 }
 
@@ -135,7 +151,7 @@ constexpr Op ops[] = {
     {"internal_formdata_entries", op<form_list>, 1},
 };
 constexpr Op native_ops[] = {
-    {"joinParts", join_parts, 1}, {"storeBlob", op<store_blob>, 2}, {"newBlobAddress", op<new_blob_address>, 0}};
+    {"joinParts", join_parts, 2}, {"storeBlob", op<store_blob>, 2}, {"newBlobAddress", op<new_blob_address>, 0}};
 
 constexpr std::string_view needs[] = {"quillmere:web", "quillmere:streams"};
 

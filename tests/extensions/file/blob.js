@@ -48,6 +48,14 @@ chunks[0][0] = 9;
 await check(async () => String(new Uint8Array(await blob.arrayBuffer())), "1,2");
 await check(async () => (await collect(new Blob().stream())).map(chunk => chunk.length), [0]);
 
+// Blobs that begin with the same one share its memory, but not what follows.
+const begun = new Blob([new Blob(["a"]), "b"]);
+const longer = ["c", "d", ""].map(end => new Blob([begun, end, begun])), all = [begun, ...longer, new Blob([longer[0], "e"])];
+await check(() => Promise.all(all.map(each => each.text())), ["ab", "abcab", "abdab", "abab", "abcabe"]);
+let growing = new Blob();
+for (let i = 0; i < 20_000; i++) growing = new Blob([growing, new Uint8Array(5_000)]);  // would take minutes if each were a copy
+check(() => growing.size, 100_000_000);
+
 check(() => [file.name, file.lastModified, file.size, file.type, String(file)], ["a.txt", 42, 3, "text/plain", "[object File]"]);
 check(() => [file instanceof Blob, file.slice(1) instanceof File, file.lastModifiedDate.getTime()], [true, false, 42]);
 check(() => Math.abs(new File([], 5).lastModified - Date.now()) < 60000, true);
