@@ -4,7 +4,6 @@
 #include <atomic>
 #include <cmath>
 
-#include "engine/execution/job.h"
 #include "engine/objects/array.h"
 #include "engine/objects/operations.h"
 #include "engine/objects/primitive_object.h"
@@ -242,14 +241,7 @@ constexpr Op ops[] = {
     {"sqlite_database_sync_function", op<database_function>, 4},
     {"sqlite_database_sync_open", op<database_open>, 3},
 };
-/// cleanUp(registry)
-ThrowOr<> clean_up(Agent& agent, Value, Arguments arguments, Gc gc) {
-    TRY(quor::clean_up_registry(agent, quor::Object(arguments[0]), gc));
-    return quor::undefined;
-}
-
 constexpr Op native_ops[] = {
-    {"cleanUp", clean_up, 1},
     {"sqliteAll", run_all<RowObjects>, 3},
     {"sqliteGet", run_get<RowObjects>, 3},
     {"sqliteRun", run_run<RowObjects>, 3},

@@ -1,9 +1,10 @@
 // DatabaseSync and StatementSync. Databases and statements lie behind numbers; rows come as objects from native functions.
 
-const { cleanUp, ops, sqliteAll, sqliteGet, sqliteRun } = import.meta.native;
+import { NativeParts } from "quillmere:internal/kit";
 
-const forgotten = new FinalizationRegistry(id => ops.sqlite_statement_sync_finalize(id));
-let prepared = 0;
+const { ops, sqliteAll, sqliteGet, sqliteRun } = import.meta.native;
+
+const forgotten = new NativeParts(id => ops.sqlite_statement_sync_finalize(id));
 
 class DatabaseSync {
     #dbId;
@@ -25,7 +26,6 @@ class DatabaseSync {
     prepare(sql) {
         const id = ops.sqlite_database_sync_prepare(this.#dbId, sql), statement = new StatementSync(id, this.#dbId);
         forgotten.register(statement, id);
-        if (++prepared % 4096 === 0) cleanUp(forgotten);  // a long loop has no other moment for it
         return statement;
     }
 }

@@ -1,6 +1,6 @@
 // Streams that encode, decode, compress and decompress. All but the text encoder hand their chunks to native codecs.
 
-import { defineClass, dictionary, getterOf, List } from "quillmere:internal/kit";
+import { defineClass, dictionary, getterOf, List, NativeParts } from "quillmere:internal/kit";
 import { streamReceiver } from "quillmere:internal/streams/common";
 import { TransformStream } from "quillmere:internal/streams/transform";
 
@@ -28,12 +28,15 @@ const checkInput = (chunk, allowShared) => {
 
 // --- Codecs
 
-const collectedCodecs = new FinalizationRegistry(id => ops.internal_stream_codec_release(id));
+const collectedCodecs = new NativeParts(id => ops.internal_stream_codec_release(id));
 
 const codecTransform = (kind, format, fatal = false, ignoreBOM = false) => {
     const isText = kind === "decode";
-    const handle = { id: makeCodec(kind, format, fatal, ignoreBOM) };
-    collectedCodecs.register(handle, handle.id, handle);
+    const handle = { id: 0 };  // a codec may take much memory, so it is made for the first chunk
+    const make = () => {
+        handle.id = makeCodec(kind, format, fatal, ignoreBOM);
+        collectedCodecs.register(handle, handle.id, handle);
+    };
     const release = () => {
         if (handle.id === 0) return;
         ops.internal_stream_codec_release(handle.id);
@@ -42,6 +45,7 @@ const codecTransform = (kind, format, fatal = false, ignoreBOM = false) => {
     };
     const process = (takeInput, finish, controller) => {
         let goesOn = false;
+        if (handle.id === 0) make();
         try {
             const [output, invalid] = runCodec(handle.id, takeInput(), finish);
             if (output.length) controller.enqueue(output);

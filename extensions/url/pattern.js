@@ -1,7 +1,7 @@
 // URLPattern, after the URL Pattern Standard. The compiled pattern lies behind an id; here is its description.
 
 import {
-    copyProperty, defineClass, dictionary, fromEntries, isObject, keys, List, parseJSON, receiver, toJSON, toText,
+    copyProperty, defineClass, dictionary, fromEntries, isObject, keys, List, NativeParts, parseJSON, receiver, toJSON, toText,
 } from "quillmere:internal/kit";
 
 const { ops } = import.meta.native;
@@ -29,7 +29,7 @@ function readIgnoreCase(options) {
     return !!dictionary(options, "Expected URLPatternOptions").ignoreCase;
 }
 
-const collected = new FinalizationRegistry(id => ops.internal_url_pattern_release(id));
+const collected = new NativeParts(id => ops.internal_url_pattern_release(id));
 
 let descriptionOf;
 

@@ -1,6 +1,6 @@
 // TextEncoder and TextDecoder.
 
-import { defineClass } from "quillmere:internal/kit";
+import { defineClass, NativeParts } from "quillmere:internal/kit";
 
 const { encodeText, encodeTextInto, decodeText, makeCodec, runCodec } = import.meta.native;
 
@@ -26,7 +26,7 @@ const isBuffer = value =>
 const toBytes = input => typeof input !== "object" || input === null || isBuffer(input) ? input
     : Uint8Array.from({ length: Number(input.length) || 0 }, (_, i) => input[i]);
 
-const collectedDecoders = new FinalizationRegistry(codec => import.meta.native.ops.internal_stream_codec_release(codec));
+const collectedDecoders = new NativeParts(codec => import.meta.native.ops.internal_stream_codec_release(codec));
 
 export class TextDecoder {
     #encoding;

@@ -43,6 +43,17 @@ export class SafeSet extends Set {
     static { setPrototypeOf(this.prototype, builtin("set_prototype")); }
 }
 
+const { cleanUp } = import.meta.native;
+/// Frees what native code keeps for objects, once they are gone: `new NativeParts(free)`, then `register(object, part)`. The
+/// callbacks of other registries wait for the end of the turn, but a loop may make thousands of objects in one.
+export class NativeParts extends FinalizationRegistry {
+    static { setPrototypeOf(this.prototype, builtin("finalization_registry_prototype")); }
+    register(object, part, token = undefined) {
+        cleanUp(this);
+        super.register(object, part, token);
+    }
+}
+
 // --- Promises: native functions make and settle them, whatever scripts have done to Promise
 
 /// newPromise(handled): a pending one; when `handled`, its rejection is never reported. `resolve(promise, value)` and

@@ -1,6 +1,7 @@
 // What embedded sources stand on: builtins that no script has changed, each other, and promises.
 
 #include "engine/execution/builtin_table.h"
+#include "engine/execution/job.h"
 #include "engine/objects/operations.h"
 #include "extensions/profile.h"
 #include "extensions/webidl/promises.h"
@@ -33,9 +34,16 @@ ThrowOr<> load(Agent& agent, Value, Arguments arguments, Gc gc) {
     return TRY(host_data(agent).modules.load_exports(agent, specifier, gc));
 }
 
+/// cleanUp(registry): calls its callback for all that is gone.
+ThrowOr<> clean_up(Agent& agent, Value, Arguments arguments, Gc gc) {
+    TRY(quor::clean_up_registry(agent, quor::Object(arguments[0]), gc));
+    return quor::undefined;
+}
+
 constexpr Op native_ops[] = {
     {"builtin", op<builtin>, 1},
     {"load", load, 1},
+    {"cleanUp", clean_up, 1},
     {"newPromise", promises::new_promise, 1},
     {"resolve", promises::resolve, 2},
     {"reject", promises::reject, 2},

@@ -35,6 +35,9 @@ const { id } = JSON.parse(parse('{"input":{}}'));
 check(() => exec(id, '{"input":"a:b"}', true), "true");
 release(id), release(id);
 check(() => exec(id, '{"input":"a:b"}', true), "TypeError: Unknown URLPattern");
+// Forgotten patterns leave nothing behind, also within one turn.
+for (let i = 0; i < 5_000; i++) new URLPattern();
+check(() => exec(id + 1, '{"input":"a:b"}', true), "TypeError: Unknown URLPattern");
 for (const [text, message] of [
     ["{}", "missing field `input` at line 1 column 3"],
     ['{"input":"a:b","input":"c:d"}', "duplicate field `input` at line 1 column 30"],
