@@ -73,6 +73,9 @@ export class UnsafePointer {
     static value(value) { return ops.ffi_pointer_value(value); }
 }
 
+// Where numbers are read to
+const [byte, short, word, long] = [1, 2, 4, 8].map(size => new DataView(new ArrayBuffer(size)));
+
 export class UnsafePointerView {
     #pointer;
 
@@ -80,19 +83,22 @@ export class UnsafePointerView {
     get pointer() { return this.#pointer; }
 
     getArrayBuffer(byteLength, byteOffset = 0) { return ops.ffi_read_memory(this.#pointer, byteOffset, byteLength); }
-    #view(byteLength, byteOffset) { return new DataView(ops.ffi_read_memory(this.#pointer, byteOffset, byteLength)); }
+    #read(place, byteOffset) {
+        copyMemory(this.#pointer, byteOffset, place);
+        return place;
+    }
 
-    getBool(byteOffset = 0) { return this.#view(1, byteOffset).getUint8(0) !== 0; }
-    getInt8(byteOffset = 0) { return this.#view(1, byteOffset).getInt8(0); }
-    getUint8(byteOffset = 0) { return this.#view(1, byteOffset).getUint8(0); }
-    getInt16(byteOffset = 0, littleEndian = true) { return this.#view(2, byteOffset).getInt16(0, littleEndian); }
-    getUint16(byteOffset = 0, littleEndian = true) { return this.#view(2, byteOffset).getUint16(0, littleEndian); }
-    getInt32(byteOffset = 0, littleEndian = true) { return this.#view(4, byteOffset).getInt32(0, littleEndian); }
-    getUint32(byteOffset = 0, littleEndian = true) { return this.#view(4, byteOffset).getUint32(0, littleEndian); }
-    getBigInt64(byteOffset = 0, littleEndian = true) { return this.#view(8, byteOffset).getBigInt64(0, littleEndian); }
-    getBigUint64(byteOffset = 0, littleEndian = true) { return this.#view(8, byteOffset).getBigUint64(0, littleEndian); }
-    getFloat32(byteOffset = 0, littleEndian = true) { return this.#view(4, byteOffset).getFloat32(0, littleEndian); }
-    getFloat64(byteOffset = 0, littleEndian = true) { return this.#view(8, byteOffset).getFloat64(0, littleEndian); }
+    getBool(byteOffset = 0) { return this.#read(byte, byteOffset).getUint8(0) !== 0; }
+    getInt8(byteOffset = 0) { return this.#read(byte, byteOffset).getInt8(0); }
+    getUint8(byteOffset = 0) { return this.#read(byte, byteOffset).getUint8(0); }
+    getInt16(byteOffset = 0, littleEndian = true) { return this.#read(short, byteOffset).getInt16(0, littleEndian); }
+    getUint16(byteOffset = 0, littleEndian = true) { return this.#read(short, byteOffset).getUint16(0, littleEndian); }
+    getInt32(byteOffset = 0, littleEndian = true) { return this.#read(word, byteOffset).getInt32(0, littleEndian); }
+    getUint32(byteOffset = 0, littleEndian = true) { return this.#read(word, byteOffset).getUint32(0, littleEndian); }
+    getBigInt64(byteOffset = 0, littleEndian = true) { return this.#read(long, byteOffset).getBigInt64(0, littleEndian); }
+    getBigUint64(byteOffset = 0, littleEndian = true) { return this.#read(long, byteOffset).getBigUint64(0, littleEndian); }
+    getFloat32(byteOffset = 0, littleEndian = true) { return this.#read(word, byteOffset).getFloat32(0, littleEndian); }
+    getFloat64(byteOffset = 0, littleEndian = true) { return this.#read(long, byteOffset).getFloat64(0, littleEndian); }
     getPointer(byteOffset = 0) { return UnsafePointer.create(this.getBigUint64(byteOffset)); }
     getCString(byteOffset = 0) { return decodeText(readCString(this.#pointer, byteOffset), "utf-8", false, false); }
     copyInto(destination, byteOffset = 0) { return copyMemory(this.#pointer, byteOffset, destination); }

@@ -1,9 +1,11 @@
-// Pointers, and the memory behind them. The system does the copying: then an address that can't be used is an error.
+// Pointers, and the memory behind them. An address that can't be used is an error: so the system does the copying, but for
+// single numbers, which would take most of their time.
 
 #include <sys/uio.h>
 #include <unistd.h>
 
 #include "extensions/profile.h"
+#include "io/guarded_read.h"
 #include "io/io_error.h"
 #include "runtime/bytes.h"
 
@@ -75,9 +77,10 @@ Value ffi_pointer_of(Agent& agent, Bytes buffer) {
 /// `copy` is process_vm_readv or process_vm_writev, used on the own process. It may stop in front of a bad address.
 ThrowOr<void> transfer(Agent& agent, decltype(process_vm_readv)* copy, std::span<std::byte> own,
                        std::uint64_t address) {
+    static const pid_t self = getpid();
     while (!own.empty()) {
         const iovec here{own.data(), own.size()}, there{reinterpret_cast<void*>(address), own.size()};
-        const ssize_t count = copy(getpid(), &here, 1, &there, 1, 0);
+        const ssize_t count = copy(self, &here, 1, &there, 1, 0);
         if (count <= 0)
             return agent.throw_error(quor::ErrorType::Error, "Memory can't be accessed: " + system_error().text);
         own = own.subspan(static_cast<std::size_t>(count)), address += static_cast<std::uint64_t>(count);
@@ -105,7 +108,7 @@ ThrowOr<void> ffi_write_memory(Agent& agent, Pointer pointer, Integer offset, Va
 /// Fills a buffer or view, and answers how many bytes that are.
 ThrowOr<double> copy_memory(Agent& agent, Pointer pointer, Integer offset, Value destination) {
     const Bytes bytes = TRY(given_bytes(agent, destination));
-    TRY(transfer(agent, process_vm_readv, bytes, pointer.at(offset)));
+    if (!read_guarded(pointer.at(offset), bytes)) TRY(transfer(agent, process_vm_readv, bytes, pointer.at(offset)));
     return static_cast<double>(bytes.size());
 }
 /// The bytes up to the first 0.
