@@ -3,6 +3,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cerrno>
 #include <climits>
 #include <csignal>
@@ -22,24 +23,34 @@ std::string program_path() {
 
 namespace {
 
-/// Keeps the signals that end a process back until it goes out of scope.
+/// Keeps the signals that end the process back until it goes out of scope, whichever thread they reach.
 class SignalsHeldBack {
 public:
     SignalsHeldBack() {
-        sigemptyset(&signals_);
-        for (const int signal : {SIGINT, SIGQUIT, SIGHUP, SIGTERM}) sigaddset(&signals_, signal);
-        pthread_sigmask(SIG_BLOCK, &signals_, &before_);
+        arrived = 0;
+        struct sigaction note {};
+        note.sa_handler = [](int signal) { arrived |= 1u << signal; };
+        note.sa_flags = SA_RESTART;
+        for (auto& [signal, before] : signals_) {
+            sigaction(signal, &note, &before);
+            if (before.sa_handler == SIG_IGN) sigaction(signal, &before, nullptr);
+        }
     }
-    ~SignalsHeldBack() { pthread_sigmask(SIG_SETMASK, &before_, nullptr); }
-    bool any() const {
-        sigset_t waiting;
-        sigpending(&waiting);
-        sigandset(&waiting, &waiting, &signals_);
-        return !sigisemptyset(&waiting);
+    ~SignalsHeldBack() {
+        for (const auto& [signal, before] : signals_) {
+            sigaction(signal, &before, nullptr);
+            if (arrived & 1u << signal) raise(signal);
+        }
     }
+    bool any() const { return arrived != 0; }
 
 private:
-    sigset_t signals_, before_;
+    struct Signal {
+        int number;
+        struct sigaction before {};
+    };
+    Signal signals_[4] = {{SIGINT}, {SIGQUIT}, {SIGHUP}, {SIGTERM}};
+    static inline std::atomic<unsigned> arrived = 0;  // a bit for each
 };
 
 }

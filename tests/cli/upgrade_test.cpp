@@ -8,6 +8,7 @@
 #include <fstream>
 #include <sstream>
 
+#include "cli/replace_program.h"
 #include "support/project.h"
 #include "tests/https_server.h"
 
@@ -161,4 +162,18 @@ TEST_F(Upgrade, leaves_nothing_half_written) {
     killer.join();
     EXPECT_TRUE(is_alone());
     EXPECT_TRUE(is_old() || read(program) == large);
+
+    // One that reaches another thread waits, too, and keeps the old program.
+    static std::atomic<bool> arrived = false;
+    const auto before = std::signal(SIGTERM, [](int) { arrived = true; });
+    fs::copy_file(built, program, fs::copy_options::overwrite_existing);
+    std::thread sender([&] {
+        while (is_alone()) std::this_thread::yield();
+        kill(getpid(), SIGTERM);
+    });
+    const auto failure = replace_program(program, std::string(64 << 20, 'x'));
+    sender.join();
+    EXPECT_TRUE(failure && arrived);
+    EXPECT_TRUE(is_untouched());
+    std::signal(SIGTERM, before);
 }
