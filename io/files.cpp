@@ -53,7 +53,7 @@ Io<std::size_t> read_into(int file, std::span<std::byte> place) {
 }
 
 std::expected<std::string, FileFailure> read_file(const std::filesystem::path& path) {
-    const Descriptor file(open(path.c_str(), O_RDONLY | O_CLOEXEC));
+    const Descriptor file = open_file(path.c_str(), O_RDONLY);
     if (!file) return std::unexpected(FileFailure{errno, system_error_text(errno)});
     struct stat status;
     const std::size_t size = fstat(file.number(), &status) == 0 ? status.st_size : 0;
