@@ -14,7 +14,7 @@
 //     httpClose(id, politely)         a server's last answer must arrive before the connection goes: `politely`
 //     httpCloseIdle()                 closes the one that has waited longest for a request, if there is one
 //     httpReset(id)                   closes it so that the peer learns of an error
-//     httpIsGone(id, orEnded)         whether the peer has gone, or has only ended his own direction
+//     httpIsGone(id, orEnded)         whether the peer has gone; `orEnded`: or has ended his own direction
 //     httpUnread(id)                  the bytes behind an upgrade. From here on the script uses the stream itself
 //     httpFields(fields)              the list of [name, value]
 //     httpDecode(bytes, coding)       a whole body decoded; throws

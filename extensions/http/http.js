@@ -19,6 +19,33 @@ const {
 
 const mostRequests = 1000;  // on one connection
 
+// --- Clients. One that waits for something that doesn't come may go, and nobody would ever notice.
+
+/// {id, isLate}, and {head, pieces} of an answer that is being sent.
+const attended = new SafeSet();
+let isWatching = false;
+const watchClients = async () => {
+    isWatching = true;
+    while (attended.size > 0) {
+        await wait(1000);
+        for (const client of attended) {
+            // Who has only ended his own direction may still read; but who waits for events has gone then.
+            const isGone = client.isLate && httpIsGone(client.id, /^content-type: *text\/event-stream/im.test(client.head));
+            client.isLate = true;
+            if (!isGone) continue;
+            attended.delete(client);
+            httpClose(client.id);
+            client.pieces?.cancel(new Error("The client has gone"));
+        }
+    }
+    isWatching = false;
+};
+const attend = client => {
+    client.isLate = false;
+    attended.add(client);
+    if (!isWatching) watchClients();
+};
+
 // --- Answers
 
 /// The lines of a response's head up to where its length belongs, and what they say of the body and the connection.
@@ -41,35 +68,15 @@ const writeHead = (state, status, reason) => {
     return { text, length, connection };
 };
 
-/// The bodies that are being sent. One that has nothing to say for long would never notice that its reader has gone.
-const underWay = new SafeSet();
-let isWatching = false;
-const watchReaders = async () => {
-    if (isWatching) return;
-    isWatching = true;
-    while (underWay.size > 0) {
-        await wait(1000);
-        for (const body of underWay) {
-            // A client that has only ended its own direction may still read. One that waits for events has gone then.
-            const isGone = body.isLate && httpIsGone(body.id, /^content-type: *text\/event-stream/im.test(body.head));
-            body.isLate = true;
-            if (!isGone) continue;
-            httpClose(body.id);
-            body.pieces.cancel(new Error("The client has gone"));
-        }
-    }
-    isWatching = false;
-};
-
 /// Sends a body as it comes, and tells whether it came whole. `length`: what the head has promised; undefined: nothing.
-const sendPieces = async (id, head, body, length, chunked) => {
-    const pieces = piecesOf(body), state = { __proto__: null, id, head, pieces, isLate: false };
+const sendPieces = async (client, head, body, length, chunked) => {
+    const { id } = client, pieces = client.pieces = piecesOf(body);
     let sent = 0;
-    underWay.add(state);
-    watchReaders();
+    client.head = head.text;
+    attend(client);
     try {
         for (let bytes; (bytes = await pieces.pull()) !== undefined;) {
-            state.isLate = false;
+            client.isLate = false;
             sent += bytes.length;
             if (sent > length) throw new Error("The body is longer than its Content-Length");
             const sending = chunked ? httpSendChunk(id, bytes) : httpSend(id, "", bytes);
@@ -82,30 +89,32 @@ const sendPieces = async (id, head, body, length, chunked) => {
         pieces.cancel(error);
         return false;
     } finally {
-        underWay.delete(state);
+        attended.delete(client);
+        client.pieces = client.head = undefined;
     }
 };
 
 /// Answers with a body whose length is not known here. HTTP/1.0 knows no chunks: there, the body ends with the connection.
-const answerPieces = async (id, version, body, head, tail, stays) => {
+const answerPieces = async (client, version, body, head, tail, stays) => {
+    const { id } = client;
     if (/^\d+$/.test(head.length)) {
         await httpSend(id, `${head.text}Content-Length: ${head.length}\r\n${tail}`);
-        return await sendPieces(id, head.text, body, +head.length, false) && stays;
+        return await sendPieces(client, head, body, +head.length, false) && stays;
     }
     if (version === "HTTP/1.0") {
         await httpSend(id, `${head.text}Connection: close\r\n\r\n`);
-        if (!await sendPieces(id, head.text, body, undefined, false)) httpReset(id);  // or the part would look whole
+        if (!await sendPieces(client, head, body, undefined, false)) httpReset(id);  // or the part would look whole
         return false;
     }
     await httpSend(id, `${head.text}Transfer-Encoding: chunked\r\n${tail}`);
-    return await sendPieces(id, head.text, body, undefined, true) && stays;
+    return await sendPieces(client, head, body, undefined, true) && stays;
 };
 
 const lengthOf = body => body === null ? 0 : typeof body === "string" ? textBody(body).length : body.length;
 
 /// Answers a request. Tells whether the connection can take another one; a promise of that when sending takes time.
-const answer = (id, { 0: method, 2: version }, response, stays) => {
-    const { status } = response.record;
+const answer = (client, { 0: method, 2: version }, response, stays) => {
+    const { id } = client, { status } = response.record;
     if (status === 0) throw new TypeError("A response with status 0 can't be sent");
     const body = takeBody(response), head = writeHead(response, status, "OK");
     if (head.connection?.includes("close")) stays = false;
@@ -119,7 +128,7 @@ const answer = (id, { 0: method, 2: version }, response, stays) => {
         if (source === undefined) piecesOf(body).cancel();
         sending = httpSend(id, head.text + (length === null ? "" : `Content-Length: ${length}\r\n`) + tail);
     } else if (source === undefined) {
-        return answerPieces(id, version, body, head, tail, stays);
+        return answerPieces(client, version, body, head, tail, stays);
     } else {
         sending = httpSend(id, head.text, source, tail);
     }
@@ -136,6 +145,7 @@ const upgrade = async (id, response, socket) => {
 // --- Connections
 
 const serveConnection = async (id, { handler, origin }) => {
+    const client = { __proto__: null, id, isLate: false, head: undefined, pieces: undefined };
     let answered = false, handling = false;
     try {
         for (let count = 1, stays = true; stays; count++) {
@@ -143,13 +153,17 @@ const serveConnection = async (id, { handler, origin }) => {
             answered = false;
             if (!received) break;
             handling = true;
-            let result = handler(receivedRequest(received, origin));
-            const response = findResponse(result) ?? findResponse(result = await result);
+            let result = handler(receivedRequest(received, origin)), response = findResponse(result);
+            if (!response) {
+                attend(client);
+                response = findResponse(result = await result);
+                attended.delete(client);
+            }
             if (!response) throw new TypeError("A handler has to answer a Response");
             handling = false;
             const socket = result[WS_UPGRADE_SYMBOL];
             if (typeof socket?.__attachServerTransport === "function") return await upgrade(id, response, socket);
-            const answering = answer(id, received, response, received[5] && count < mostRequests);
+            const answering = answer(client, received, response, received[5] && count < mostRequests);
             stays = typeof answering === "boolean" ? answering : await answering;
             answered = true;
         }
@@ -157,6 +171,7 @@ const serveConnection = async (id, { handler, origin }) => {
         // Connections fail with a text: the client has gone, which is no fault of the program.
         if (handling || typeof error !== "string") report("Error in request handler:", error);
     }
+    attended.delete(client);
     httpClose(id, answered);
 };
 
