@@ -62,7 +62,10 @@ bool reaches_beyond(Mode mode) {
 /// What is drawn while it lives becomes a source. It ignores the clip.
 class Layer {
 public:
-    explicit Layer(cairo_t* cr) : cr_(cairo_reference(cr)) { cairo_push_group(cr), cairo_reset_clip(cr); }
+    explicit Layer(cairo_t* cr, cairo_content_t content = CAIRO_CONTENT_COLOR_ALPHA) : cr_(cairo_reference(cr)) {
+        cairo_push_group_with_content(cr, content);
+        cairo_reset_clip(cr);
+    }
     ~Layer() {
         if (cr_) take();
     }
@@ -175,49 +178,43 @@ void with_matrix(cairo_t* cr, const Transform& transform, auto&& use) {
     cairo_identity_matrix(cr);
 }
 
-/// Strokes Cairo's path, which is lost. Many points take Cairo time by the square of them, so long lines are drawn piece by
-/// piece onto one mask. Each piece begins with the last stretch of the one before, for the join.
-void stroke_path(cairo_t* cr, const State& state) {
-    constexpr int piece = 200, long_path = 10 * piece;
+/// Strokes Cairo's path, which is lost. Cairo takes several times as long for many points at once as for a few at a time,
+/// so long lines are drawn piece by piece onto one mask. A piece ends in the middle between two points.
+void stroke_path(cairo_t* cr, const State& state, std::size_t points) {
+    constexpr int piece = 200;
     const auto stroke = [&] { with_matrix(cr, state.transform, [&] { cairo_stroke(cr); }); };
-    const auto copied = [&](auto copy) {
-        return std::unique_ptr<cairo_path_t, decltype(&cairo_path_destroy)>(copy(cr), cairo_path_destroy);
-    };
-    if (!state.line_dash.empty() || copied(cairo_copy_path)->num_data < long_path) return stroke();
+    if (points < 2000 || !state.line_dash.empty() || state.line_cap != LineCap::Butt) return stroke();
 
-    const auto path = copied(cairo_copy_path_flat);
-    Layer layer(cr);
-    cairo_set_operator(cr, CAIRO_OPERATOR_OVER);
+    const std::unique_ptr<cairo_path_t, decltype(&cairo_path_destroy)> path(cairo_copy_path_flat(cr),
+                                                                            cairo_path_destroy);
+    Layer layer(cr, CAIRO_CONTENT_ALPHA);
+    cairo_set_operator(cr, CAIRO_OPERATOR_ADD);
     cairo_set_source_rgba(cr, 0, 0, 0, 1);
     cairo_new_path(cr);
-    Point start{}, second{}, before{}, last{};
+    Point start{}, second{}, last{};
     int count = 0;  // of the subpath's lines
     const auto line_to = [&](Point to) {
         if (count > 0 && count % piece == 0) {
+            const Point middle = (last + to) * 0.5;
+            cairo_line_to(cr, middle.x, middle.y);
             stroke();
-            cairo_move_to(cr, before.x, before.y);
-            cairo_line_to(cr, last.x, last.y);
+            cairo_move_to(cr, middle.x, middle.y);
         }
-        if (count++ == 0) second = to;
         cairo_line_to(cr, to.x, to.y);
-        before = last, last = to;
+        if (count++ == 0) second = to;
+        last = to;
     };
     for (int i = 0; i < path->num_data; i += path->data[i].header.length) {
         const cairo_path_data_t* const data = &path->data[i];
-        if (data->header.type == CAIRO_PATH_CLOSE_PATH) {
-            if (count < piece) {
-                cairo_close_path(cr);
-            } else {
-                line_to(start), line_to(second);
-            }
-            continue;
-        }
-        const Point point{data[1].point.x, data[1].point.y};
-        if (data->header.type == CAIRO_PATH_LINE_TO) {
-            line_to(point);
-        } else {
+        const Point point = data->header.length > 1 ? Point{data[1].point.x, data[1].point.y} : start;
+        if (data->header.type == CAIRO_PATH_MOVE_TO) {
             start = last = point, count = 0;
             cairo_move_to(cr, point.x, point.y);
+        } else if (data->header.type == CAIRO_PATH_LINE_TO || count > piece) {
+            line_to(point);
+            if (data->header.type == CAIRO_PATH_CLOSE_PATH) line_to((start + second) * 0.5);  // for the join
+        } else {
+            cairo_close_path(cr);
         }
     }
     stroke();
@@ -303,13 +300,19 @@ bool set_tiles(cairo_t* cr, const Shading& shading, const State& state) {
     return true;
 }
 
-/// Paints what `trace(cr, transform)` makes Cairo's path, under its shadow if there is one.
-void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, auto&& trace) {
-    if (needs_steps(canvas)) return mix_in_steps(canvas, [&] { paint_shape(canvas, paint, is_stroke, trace); });
+/// Paints what `trace(cr, transform)` makes Cairo's path, which has so many points, under its shadow if there is one.
+void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, std::size_t points, auto&& trace) {
+    if (needs_steps(canvas)) return mix_in_steps(canvas, [&] { paint_shape(canvas, paint, is_stroke, points, trace); });
     const State& state = canvas.state;
     cairo_t* const cr = begin(canvas);
     if (!cr || (is_stroke && !set_pen(cr, state))) return;
-    const auto show = [&] { is_stroke ? stroke_path(cr, state) : cairo_fill(cr); };
+    const auto show = [&] {
+        // For smooth edges, Cairo looks at 15 lines within each row of pixels. Where it is crowded, 4 will do.
+        const bool is_crowded = points > 1000 || (is_stroke && !state.line_dash.empty());
+        cairo_set_antialias(cr, is_crowded ? CAIRO_ANTIALIAS_FAST : CAIRO_ANTIALIAS_DEFAULT);
+        is_stroke ? stroke_path(cr, state, points) : cairo_fill(cr);
+        cairo_set_antialias(cr, CAIRO_ANTIALIAS_DEFAULT);
+    };
     const bool is_moved = state.shadow_offset_x != 0 || state.shadow_offset_y != 0;
     if ((state.shadow_blur > 0 || is_moved) && state.shadow_color.a > 0) {
         Transform moved = state.transform;
@@ -402,18 +405,18 @@ void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint
 void fill(Canvas& canvas, const Path& path, bool even_odd) {
     cairo_t* const cr = canvas.cairo.get();
     cairo_set_fill_rule(cr, even_odd ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
-    paint_shape(canvas, canvas.state.fill_style, false,
+    paint_shape(canvas, canvas.state.fill_style, false, path.size(),
                 [&](cairo_t* cr, const Transform& transform) { path.trace(cr, transform); });
     cairo_set_fill_rule(cr, CAIRO_FILL_RULE_WINDING);
 }
 
 void stroke(Canvas& canvas, const Path& path) {
-    paint_shape(canvas, canvas.state.stroke_style, true,
+    paint_shape(canvas, canvas.state.stroke_style, true, path.size(),
                 [&](cairo_t* cr, const Transform& transform) { path.trace(cr, transform); });
 }
 
 void fill_rect(Canvas& canvas, Point corner, Point size) {
-    paint_shape(canvas, canvas.state.fill_style, false,
+    paint_shape(canvas, canvas.state.fill_style, false, 4,
                 [&](cairo_t* cr, const Transform& transform) { trace_rect(cr, transform, corner, size); });
 }
 

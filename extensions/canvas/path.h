@@ -56,6 +56,8 @@ public:
     bool operator==(const Path&) const = default;
 
     bool is_empty() const { return verbs_.empty(); }
+    /// The number of points, those that bend curves included.
+    std::size_t size() const { return points_.size(); }
     void clear() { *this = {}; }
 
     void move_to(Point to);

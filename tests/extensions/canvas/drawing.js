@@ -288,6 +288,15 @@ check("an arc that begins nowhere, and a line of many points", () => {
     for (let i = 0; i <= 10000; i++) context.lineTo(5 + i * 90 / 10000, 50);
     context.stroke();
 }, { "10,50": "blue", "50,50": "blue", "94,50": "blue", "50,45": "none" });
+check("a thin line of many points, which is as strong everywhere", () => {
+    for (let row = 1; row < 25; row++) {  // it runs to and fro, in waves, so that no points are left out
+        for (let i = 0; i < 90; i++) context.lineTo(row % 2 ? i : 89 - i, 4 * row + i % 2 / 2);
+    }
+    context.stroke();
+    const { data } = context.getImageData(5, 10, 80, 80), strengths = new Array(80 * 20).fill(0);
+    for (let i = 0; i < 80 * 80; i++) strengths[i % 80 + 80 * Math.floor(i / 320)] += data[4 * i + 3];
+    assertEqual(Math.max(...strengths) - Math.min(...strengths) < 40, true);
+}, {});
 
 // --- Modes
 
