@@ -112,7 +112,7 @@ std::uint32_t get_image_height(Image* image) { return image ? image->height : 0;
 ThrowOr<> get_image_bytes(Agent& agent, Image* image) {
     if (!image || !image->pixels) return quor::undefined;
     std::string text = "[";
-    for (const std::byte byte : std::span(image->pixels->data(), image->pixels->length)) {
+    for (const std::byte byte : std::span(rgba_of(*image), image->pixels->length)) {
         if (text.size() > 1) text += ',';
         char digits[3];
         text.append(digits, std::to_chars(digits, std::end(digits), static_cast<unsigned>(byte)).ptr);
@@ -124,6 +124,7 @@ void set_image_bytes(Image* image, UnicodeText given) {
     if (!image->pixels) image->pixels = image->pin = quor::BlockPointer::allocate(0, 0, false);  // could not be read
     std::string_view text = given ? std::string_view(*given) : "";
     if (text.size() >= 2 && text.starts_with('[') && text.ends_with(']')) text = text.substr(1, text.size() - 2);
+    image->premultiplied.reset();
     std::byte *next = image->pixels->data(), *const end = next + image->pixels->length;
     while (next != end && !text.empty()) {
         const std::size_t comma = std::min(text.find(','), text.size());
@@ -132,7 +133,6 @@ void set_image_bytes(Image* image, UnicodeText given) {
         text.remove_prefix(std::min(comma + 1, text.size()));
     }
     std::fill(next, end, std::byte());
-    image->premultiplied.reset();
 }
 
 // --- The same for embedded sources, as bytes

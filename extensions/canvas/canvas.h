@@ -44,9 +44,10 @@ using Source = std::unique_ptr<cairo_pattern_t, Release>;
 /// Pixels, top row first, without gaps between the rows.
 struct Image {
     std::uint32_t width = 0, height = 0;
-    quor::BlockPointer pixels;      // RGBA, not premultiplied
-    quor::BlockPointer pin;         // owns the same for images that scripts know by id alone
-    mutable Surface premultiplied;  // the same as Cairo has it, once the image was drawn
+    quor::BlockPointer pixels;  // RGBA, not premultiplied, behind rgba_of()
+    quor::BlockPointer pin;     // owns the same for images that scripts know by id alone
+    mutable Surface
+        premultiplied;  // the same as Cairo has it, once the image was drawn: opaque ones in `pixels` itself
 };
 
 struct Stop {
@@ -136,21 +137,24 @@ template <class Row>
 class OwnedTable : public ResourceTable<Row> {
 public:
     std::uint32_t add(Row row) {
-        drop_lost_rows(size_of(row));
+        count(row);
         return ResourceTable<Row>::add(std::move(row));
     }
     void put(std::uint32_t id, Row row) {
-        drop_lost_rows(size_of(row));
+        count(row);
         ResourceTable<Row>::put(id, std::move(row));
     }
-
-private:
     /// Looking for them takes a moment for each row, so it waits for as many new ones, or for much memory.
-    void drop_lost_rows(std::uint64_t new_bytes) {
-        ++rows_since_, bytes_since_ += new_bytes;
+    void drop_lost_rows() {
         if (bytes_since_ < 16'000'000 && rows_since_ * 2 < this->size()) return;
         this->remove_if([](const Row& row) { return block_of(row) && block_of(row)->owners == 1 && !is_used(row); });
         rows_since_ = bytes_since_ = 0;
+    }
+
+private:
+    void count(const Row& row) {
+        drop_lost_rows();
+        ++rows_since_, bytes_since_ += size_of(row);
     }
     static const quor::BlockPointer& block_of(const Canvas& canvas) { return canvas.pixels; }
     static const quor::BlockPointer& block_of(const std::shared_ptr<Image>& image) { return image->pixels; }

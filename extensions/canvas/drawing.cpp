@@ -21,6 +21,13 @@ constexpr cairo_operator_t operators[] = {
 #include "extensions/canvas/modes.def"
 };
 
+/// A picture of Cairo's in memory that exists.
+Surface picture_on(std::byte* pixels, std::uint32_t width, std::uint32_t height) {
+    return Surface(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels), CAIRO_FORMAT_ARGB32,
+                                                       static_cast<int>(width), static_cast<int>(height),
+                                                       static_cast<int>(4 * width)));
+}
+
 void clip_to(cairo_t* cr, const Clip& clip) {
     clip.path.trace(cr, {});
     cairo_set_fill_rule(cr, clip.even_odd ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
@@ -30,9 +37,7 @@ void clip_to(cairo_t* cr, const Clip& clip) {
 
 /// Gives the canvas a new context with the clips of all states.
 void renew_context(Canvas& canvas) {
-    auto* const pixels = reinterpret_cast<unsigned char*>(canvas.pixels->data());
-    const int width = static_cast<int>(canvas.width), height = static_cast<int>(canvas.height);
-    canvas.surface.reset(cairo_image_surface_create_for_data(pixels, CAIRO_FORMAT_ARGB32, width, height, 4 * width));
+    canvas.surface = picture_on(canvas.pixels->data(), canvas.width, canvas.height);
     canvas.cairo.reset(cairo_create(canvas.surface.get()));
     std::size_t next = 0;
     const auto clip_as = [&](const State& state) {
@@ -45,9 +50,11 @@ void renew_context(Canvas& canvas) {
     clip_as(canvas.state);
 }
 
-/// Throws when Cairo has found no memory, and lets the next drawing begin anew: a context that has seen an error does
-/// nothing ever after. What else makes errors is kept from Cairo.
-void check(Canvas& canvas) {
+/// Ends a drawing. Throws when Cairo has found no memory, and lets the next drawing begin anew: a context that has seen an
+/// error does nothing ever after. What else makes errors is kept from Cairo.
+void finish(Canvas& canvas) {
+    cairo_set_source_rgba(canvas.cairo.get(), 0, 0, 0,
+                          1);  // images would stay in memory, or leave it before Cairo knows
     if (cairo_status(canvas.cairo.get()) == CAIRO_STATUS_SUCCESS) return;
     renew_context(canvas);
     throw std::bad_alloc();
@@ -109,7 +116,7 @@ void mix_in_steps(Canvas& canvas, auto&& paint) {
     cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
     cairo_set_source(cr, mixed.get());
     cairo_paint(cr);
-    check(canvas);
+    finish(canvas);
 }
 
 void set_color(cairo_t* cr, Color color, float alpha) {
@@ -260,9 +267,12 @@ void set_painted_source(cairo_t* cr, const Area& area, auto&& paint) {
 cairo_surface_t* premultiplied(const Image& image) {
     if (!image.pixels || image.width == 0 || image.height == 0) return nullptr;
     if (!image.premultiplied) {
-        Surface surface = make_picture(static_cast<int>(image.width), static_cast<int>(image.height));
-        premultiply(image.pixels->data(), reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(surface.get())),
-                    std::size_t{image.width} * image.height);
+        std::byte* const rgba = image.pixels->data();
+        const std::size_t count = std::size_t{image.width} * image.height;
+        Surface surface = is_opaque(rgba, count)
+                              ? picture_on(rgba, image.width, image.height)
+                              : make_picture(static_cast<int>(image.width), static_cast<int>(image.height));
+        premultiply(rgba, reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(surface.get())), count);
         cairo_surface_mark_dirty(surface.get());
         image.premultiplied = std::move(surface);
     }
@@ -334,7 +344,7 @@ void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, std::size_t
         cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_NEAREST);
     }
     show();
-    check(canvas);
+    finish(canvas);
 }
 
 }
@@ -345,7 +355,7 @@ Canvas make_canvas(quor::BlockPointer pixels, std::uint32_t width, std::uint32_t
     Canvas canvas{.width = width, .height = height, .pixels = std::move(pixels)};
     std::memset(canvas.pixels->data(), 0xFF, canvas.pixels->length);
     renew_context(canvas);
-    check(canvas);
+    finish(canvas);
     return canvas;
 }
 
@@ -354,14 +364,14 @@ void clear(Canvas& canvas) {
     canvas.state.clip_count = 0;
     for (State& state : canvas.saved) state.clip_count = 0;
     renew_context(canvas);
-    check(canvas);
+    finish(canvas);
     std::memset(canvas.pixels->data(), 0, canvas.pixels->length);
 }
 
 void save(Canvas& canvas) {
     canvas.saved.push_back(canvas.state);
     cairo_save(canvas.cairo.get());
-    check(canvas);
+    finish(canvas);
 }
 
 void restore(Canvas& canvas) {
@@ -380,7 +390,17 @@ void clip(Canvas& canvas, const Path& path, bool even_odd) {
     canvas.clips.push_back(std::move(clip));
     ++canvas.state.clip_count;
     clip_to(canvas.cairo.get(), canvas.clips.back());
-    check(canvas);
+    finish(canvas);
+}
+
+std::byte* rgba_of(const Image& image) {
+    std::byte* const pixels = image.pixels->data();
+    cairo_surface_t* const surface = image.premultiplied.get();
+    if (surface && cairo_image_surface_get_data(surface) == reinterpret_cast<unsigned char*>(pixels)) {
+        image.premultiplied.reset();
+        unpremultiply(reinterpret_cast<const std::uint32_t*>(pixels), pixels, std::size_t{image.width} * image.height);
+    }
+    return pixels;
 }
 
 void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint32_t width, std::uint32_t height,
@@ -426,7 +446,7 @@ void clear_rect(Canvas& canvas, Point corner, Point size) {
     trace_rect(cr, canvas.state.transform, corner, size);
     cairo_set_operator(cr, CAIRO_OPERATOR_CLEAR);
     cairo_fill(cr);
-    check(canvas);
+    finish(canvas);
 }
 
 void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show) {
@@ -439,7 +459,7 @@ void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show
     cairo_new_path(cr);
     show(cr);
     cairo_identity_matrix(cr);
-    check(canvas);
+    finish(canvas);
 }
 
 // --- Images
@@ -467,13 +487,13 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
         const Surface picture = pattern_picture(once, surface, to_image.inverse(), state.global_alpha, area);
         cairo_set_source_surface(cr, picture.get(), area.x, area.y);
         cairo_fill(cr);
-        return check(canvas);
+        return finish(canvas);
     }
     if (is_whole && is_bounded && !state.transform.is_upright()) {
         // The source's own edges are as smooth as a rectangle's around it, and take less than half the time.
         cairo_set_source(cr, image_source(surface, to_image, CAIRO_EXTEND_NONE).get());
         cairo_paint_with_alpha(cr, alpha);
-        return check(canvas);
+        return finish(canvas);
     }
     const Source source = image_source(surface, to_image, CAIRO_EXTEND_PAD);
     trace_rect(cr, state.transform, to, to_size);
@@ -494,7 +514,7 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
         trace_rect(cr, state.transform, to, to_size);
         cairo_fill(cr);
     }
-    check(canvas);
+    finish(canvas);
 }
 
 void put_image(Canvas& canvas, const Image& image, Point to) {
@@ -509,7 +529,7 @@ void put_image(Canvas& canvas, const Image& image, Point to) {
     const Surface part = make_picture(width, height);
     auto* pixels = reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(part.get()));
     const std::byte* row =
-        image.pixels->data() + 4 * (static_cast<std::size_t>(from.y) * image.width + static_cast<std::size_t>(from.x));
+        rgba_of(image) + 4 * (static_cast<std::size_t>(from.y) * image.width + static_cast<std::size_t>(from.x));
     for (int y = 0; y < height; ++y, pixels += width, row += std::size_t{4} * image.width)
         premultiply(row, pixels, static_cast<std::size_t>(width));
     cairo_surface_mark_dirty(part.get());
@@ -520,7 +540,7 @@ void put_image(Canvas& canvas, const Image& image, Point to) {
     cairo_set_source_surface(cr, part.get(), corner.x, corner.y);
     trace_rect(cr, {}, corner, size);
     cairo_fill(cr);
-    check(canvas);
+    finish(canvas);
 }
 
 }

@@ -36,6 +36,8 @@ void put_image(Canvas& canvas, const Image& image, Point to);
 /// as the identity: canvas pixels.
 void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show);
 
+/// The pixels of an image that has some, also where they are kept as Cairo has them.
+std::byte* rgba_of(const Image& image);
 /// Pixels as images have them, from (x, y) on. Those outside of the canvas are transparent black.
 void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint32_t width, std::uint32_t height,
                  std::byte* pixels);

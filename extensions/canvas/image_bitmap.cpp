@@ -29,12 +29,14 @@ Image load(const UnicodeText& path) {
 }
 
 std::uint32_t create_bitmap(CanvasStore& store, UnicodeText path) {
+    store.images.drop_lost_rows();
     Image image = load(path);
     image.pin = image.pixels;
     return store.images.add(std::make_shared<Image>(std::move(image)));
 }
 /// [id, width, height, buffer]: the image lives as long as the buffer.
 ThrowOr<> load_bitmap(Agent& agent, CanvasStore& store, UnicodeText path) {
+    store.images.drop_lost_rows();
     Image image = load(path);
     const Value buffer = image.pixels ? Value(quor::create_buffer(agent, image.pixels, false)) : quor::null;
     const Value width = Value::integer(image.width), height = Value::integer(image.height);

@@ -61,6 +61,13 @@ await withFolder(async folder => {
 
 const image = createImageBitmap(`${fixtures}/flag.png`);
 assertThrows(() => context.drawImage(image, 1, 2, 3), "TypeError: Invalid number of arguments to drawImage: 3");
+// Drawing an image leaves its bytes as they are.
+const bytesOf = image => __quillmere__.internal_image_data_get_data(image.__getRid()), before = bytesOf(image);
+for (let i = 0; i < 2; i++) {
+    context.drawImage(image, 0, 0);
+    assertText(context.getImageData(6, 3, 1, 1).data, "10,20,200,255");
+    assertEqual(bytesOf(image), before);
+}
 context.reset();
 context.fillStyle = context.createPattern(image, "repeat");
 context.fillRect(0, 0, 8, 6);
