@@ -13,7 +13,7 @@ constexpr std::size_t request_piece = 16 * 1024, body_piece = 256 * 1024;
 constexpr std::size_t longest_response_head = 1024 * 1024;
 constexpr std::size_t decoded_at_once = 8 * 1024;  // a small piece may become a thousand times as long
 constexpr int most_interim_responses = 100;
-constexpr int most_request_lines = 2000;  // scripts that copy headers one by one take time by the square of them
+constexpr int most_request_lines = 2000;  // a script that asks for each of them takes time by their square
 constexpr std::string_view no_head = "Invalid or empty HTTP response (no status line)";
 
 std::unexpected<IoError> fail(std::string_view text) {

@@ -56,37 +56,25 @@ export const copyList = list => {
     for (let i = 0; i < list.length; i++) copy[i] = [list[i][0], list[i][1]];
     return copy;
 };
-/// The name stays as it was first written. `known`: namesIn(list).
-const addHeader = (list, name, value, known) => {
-    const lowered = lowerName(name), first = known ? known.get(lowered) : findHeader(list, lowered)?.[0];
-    if (known && first === undefined) known.set(lowered, name);
-    append(list, [first ?? name, value]);
-};
-/// The names of a list by those in lower case, for who adds so many that he can't search it for each.
-const namesIn = (list, count) => {
-    if (count < 32) return undefined;
-    const names = new SafeMap();
-    for (let i = list.length - 1; i >= 0; i--) names.set(lowerName(list[i][0]), list[i][0]);
-    return names;
-};
 /// Leaves the last entry of the name, with the new value.
 export const setHeader = (list, name, value) => {
     const lowered = lowerName(name);
     let kept = false;
     for (let i = list.length - 1; i >= 0; i--) {
-        if (!isNamed(list[i][0], lowered)) continue;
+        if (list[i][0].length !== lowered.length || !isNamed(list[i][0], lowered)) continue;
         if (kept) removeAt(list, i);
         else list[i] = [list[i][0], value];
         kept = true;
     }
-    if (!kept) addHeader(list, name, value);
+    if (!kept) append(list, [name, value]);
 };
 const removeAt = (list, place) => {
     for (let i = place + 1; i < list.length; i++) list[i - 1] = list[i];
     list.length--;
 };
 
-// --- Headers. The state is {list, lines, guard}; until somebody asks for the list, `lines` is the text of a received head.
+// --- Headers. The state is {list, lines, guard, names}; until somebody asks for the list, `lines` is the text of a received
+//     head.
 
 let stateOf, findState;
 const listOf = state => state.list ??= httpFields(state.lines);
@@ -98,28 +86,48 @@ const mayChange = (state, name, value) => {
     if (state.guard === "immutable") throw new TypeError("Cannot change header: headers are immutable");
     return state.guard !== "request" || !isForbidden(name.toLowerCase());
 };
-const addGiven = (state, name, value, known) => {
+/// The names of a long list by those in lower case, for whoever adds thousands: it can't be searched for each. What others
+/// have changed shows by its length.
+const namesOf = state => {
+    const list = listOf(state);
+    if (list.length < 32) return undefined;
+    if (state.names?.list !== list || state.names.length !== list.length) {
+        const first = new SafeMap();
+        for (let i = list.length - 1; i >= 0; i--) first.set(lowerName(list[i][0]), list[i][0]);
+        state.names = { __proto__: null, list, length: list.length, first };
+    }
+    return state.names;
+};
+/// The name stays as it was first written.
+const addHeader = (state, name, value) => {
+    const list = listOf(state), names = namesOf(state), lowered = lowerName(name);
+    const written = names ? names.first.get(lowered) : findHeader(list, lowered)?.[0];
+    append(list, [written ?? name, value]);
+    if (!names) return;
+    names.length++;
+    if (written === undefined) names.first.set(lowered, name);
+};
+const addGiven = (state, name, value) => {
     name = toText(name);
     value = readValue(value);
-    if (mayChange(state, name, value)) addHeader(listOf(state), name, value, known);
+    if (mayChange(state, name, value)) addHeader(state, name, value);
 };
 
 const fill = (state, init) => {
     if (init === undefined || init === null) return;
     const others = isObject(init) && findState(init);
     if (others) {
-        const list = copyList(listOf(others)), known = namesIn(listOf(state), list.length);
-        for (let i = 0; i < list.length; i++) addGiven(state, list[i][0], list[i][1], known);
+        const list = copyList(listOf(others));
+        for (let i = 0; i < list.length; i++) addGiven(state, list[i][0], list[i][1]);
     } else if ((init[Symbol.iterator] ?? null) !== null) {
-        const known = namesIn(listOf(state), init.length);
         for (let pair of init) {
             if (isObject(pair) && !isArray(pair) && pair.length === undefined) pair = [...pair];
             if (pair.length !== 2) throw new TypeError(`Invalid header: length must be 2, but is ${pair.length}`);
-            addGiven(state, pair[0], pair[1], known);
+            addGiven(state, pair[0], pair[1]);
         }
     } else if (isObject(init)) {
-        const names = keys(init), known = namesIn(listOf(state), names.length);
-        for (let i = 0; i < names.length; i++) addGiven(state, names[i], init[names[i]], known);
+        const names = keys(init);
+        for (let i = 0; i < names.length; i++) addGiven(state, names[i], init[names[i]]);
     }
 };
 
@@ -131,7 +139,7 @@ const walk = (headers, select) => {
 };
 
 /// Headers over a list, which they share, or over the lines of a head.
-export const headersOver = (list, guard, lines) => new Headers(given, { list, guard, lines });
+export const headersOver = (list, guard, lines) => new Headers(given, { list, guard, lines, names: undefined });
 
 export class Headers {
     #state;
@@ -144,7 +152,7 @@ export class Headers {
         if (init === given) {
             this.#state = state;
         } else {
-            this.#state = { list: [], guard: "none", lines: undefined };
+            this.#state = { list: [], guard: "none", lines: undefined, names: undefined };
             fill(this.#state, init);
         }
     }
@@ -199,7 +207,7 @@ export class Headers {
     /// Leaves the list to those who share it.
     clear() {
         stateOf(this);
-        this.#state = { list: [], guard: "none", lines: undefined };
+        this.#state = { list: [], guard: "none", lines: undefined, names: undefined };
     }
     get headerList() { return listOf(stateOf(this)); }
     get guard() { return stateOf(this).guard; }

@@ -7,7 +7,9 @@ const calls = {
     "headers map": () => [...new Headers(new Map([["x", "y"]]))],
     "headers many": () => {
         const pairs = Array.from({ length: 50000 }, (_, i) => [`${i % 2 ? "X" : "x"}-${i >> 1}`, `${i}`]);
-        return new Headers(new Headers(pairs)).get("x-1");
+        const one = new Headers(new Headers(pairs)), other = new Headers();
+        for (const [name, value] of one) other.append(name, value);
+        return other.get("x-1");
     },
     "headers bad": () => new Headers({ "a b": "c" }),
     "headers bad2": () => new Headers([["a"]]),
