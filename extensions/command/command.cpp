@@ -87,6 +87,12 @@ std::string kill_failure(std::string_view message) {
     return "Error: " + make_error(ErrorKind::ProcessError, {"kill", std::nullopt, "linux", message}).message;
 }
 
+/// A child that nobody could wait for is not started.
+Io<Child> start(IoChannel& channel, const Command& command) {
+    const Io<> ready = prepare_to_wait(channel);
+    return ready ? start_program(command) : std::unexpected(ready.error());
+}
+
 // --- Programs that run to their end
 
 /// Reads all output and waits for the end.
@@ -104,8 +110,7 @@ Async<ProgramResult> collect_output(IoChannel& channel, std::shared_ptr<Child> c
 }
 
 Async<Outcome<ProgramResult>> run_program(IoChannel& channel, Command command) {
-    const Io<> ready = prepare_to_wait(channel);  // a child that nobody can wait for is not started
-    Io<Child> child = ready ? start_program(command) : std::unexpected(ready.error());
+    Io<Child> child = start(channel, command);
     if (!child) co_return std::unexpected(start_failure(command, "output", child.error()));
     Async<ProgramResult> result = collect_output(channel, std::make_shared<Child>(*std::move(child)), command.told);
     co_return co_await std::move(result);
@@ -147,8 +152,7 @@ std::string internal_command_spawn(Agent& agent, Children& children, Text progra
     for (const auto& [id, entry] : children.running)
         if (!entry.awaited) entry.child->settle();
     const Command command = read_command(std::move(program), options);
-    const Io<> ready = prepare_to_wait(*host_data(agent).loop.channel);
-    Io<Child> child = ready ? start_program(command) : std::unexpected(ready.error());
+    Io<Child> child = start(*host_data(agent).loop.channel, command);
     if (!child) return start_failure(command, "spawn", child.error());
     const std::uint32_t id = children.next_id++;
     const std::string record = "{\"rid\":" + std::to_string(id) + ",\"pid\":" + std::to_string(child->id) + "}";

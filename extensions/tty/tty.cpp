@@ -77,12 +77,14 @@ void serve_reads(HostData& host) {
         reads.waiting.pop_front();
         end_read(host, op, read_input(most));
     }
-    if (const Io<> ready = prepare_to_wait(*host.loop.channel); !ready)
+    reads.watch = Watch();
+    if (reads.waiting.empty()) return;
+    if (const Io<> ready = prepare_to_wait(*host.loop.channel); ready) {
+        reads.watch = Watch(*host.loop.channel, STDIN_FILENO, Shared::Yes, [&host] { serve_reads(host); });
+    } else {
         for (const auto& each : std::exchange(reads.waiting, {}))
             end_read(host, each.op, std::unexpected(ready.error()));
-    reads.watch = reads.waiting.empty()
-                      ? Watch()
-                      : Watch(*host.loop.channel, STDIN_FILENO, Shared::Yes, [&host] { serve_reads(host); });
+    }
 }
 
 Value tty_stdin_read(Agent& agent, InputReads& reads, Value size) {
