@@ -46,8 +46,8 @@ struct Image {
     std::uint32_t width = 0, height = 0;
     quor::BlockPointer pixels;  // RGBA, not premultiplied, behind rgba_of()
     quor::BlockPointer pin;     // owns the same for images that scripts know by id alone
-    mutable Surface
-        premultiplied;  // the same as Cairo has it, once the image was drawn: opaque ones in `pixels` itself
+    /// The same as Cairo has it, once the image was drawn. That of an opaque one lies in `pixels` itself.
+    mutable Surface premultiplied;
 };
 
 struct Stop {

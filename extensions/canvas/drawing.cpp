@@ -23,9 +23,11 @@ constexpr cairo_operator_t operators[] = {
 
 /// A picture of Cairo's in memory that exists.
 Surface picture_on(std::byte* pixels, std::uint32_t width, std::uint32_t height) {
-    return Surface(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels), CAIRO_FORMAT_ARGB32,
-                                                       static_cast<int>(width), static_cast<int>(height),
-                                                       static_cast<int>(4 * width)));
+    Surface picture(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels), CAIRO_FORMAT_ARGB32,
+                                                        static_cast<int>(width), static_cast<int>(height),
+                                                        static_cast<int>(4 * width)));
+    if (cairo_surface_status(picture.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+    return picture;
 }
 
 void clip_to(cairo_t* cr, const Clip& clip) {
@@ -53,9 +55,9 @@ void renew_context(Canvas& canvas) {
 /// Ends a drawing. Throws when Cairo has found no memory, and lets the next drawing begin anew: a context that has seen an
 /// error does nothing ever after. What else makes errors is kept from Cairo.
 void finish(Canvas& canvas) {
-    cairo_set_source_rgba(canvas.cairo.get(), 0, 0, 0,
-                          1);  // images would stay in memory, or leave it before Cairo knows
-    if (cairo_status(canvas.cairo.get()) == CAIRO_STATUS_SUCCESS) return;
+    cairo_t* const cr = canvas.cairo.get();
+    cairo_set_source_rgba(cr, 0, 0, 0, 1);  // Cairo must not keep an image that may go
+    if (cairo_status(cr) == CAIRO_STATUS_SUCCESS) return;
     renew_context(canvas);
     throw std::bad_alloc();
 }

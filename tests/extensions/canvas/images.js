@@ -68,6 +68,9 @@ for (let i = 0; i < 2; i++) {
     assertText(context.getImageData(6, 3, 1, 1).data, "10,20,200,255");
     assertEqual(bytesOf(image), before);
 }
+const long = new ImageData(new Uint8ClampedArray(160000).fill(255), 40000, 1);
+assertThrows(() => context.drawImage({ width: 40000, height: 1, __getRid: () => long.__syncAndGetRid() }, 0, 0),
+    "RangeError: memory allocation failed because the memory allocator returned an error");
 context.reset();
 context.fillStyle = context.createPattern(image, "repeat");
 context.fillRect(0, 0, 8, 6);
