@@ -147,6 +147,7 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc) {
     for (std::uint32_t i = 0; i < count; ++i) {
         if (!first[i].is_string()) first[i] = TRY(ToString(agent, first[i], gc));
     }
+    if (count == 1) return first[0];
     if (count == 2) return concat(agent, String(first[0]), String(first[1]));
     const auto for_each_part = [&](auto&& visit) {
         for (std::uint32_t i = 0; i < count; ++i) {
@@ -160,16 +161,21 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc) {
         bytes += text.size(), units += utf16_length(agent, part);
         may_join = may_join || text.starts_with('\xED');
     });
-    // A long text at either end grows in place, as with `+`: a loop that adds to it would copy it each time.
-    if (const std::size_t most = std::max<std::size_t>(bytes / 2, 8192); bytes > most) {
-        const String start(first[0]), end(first[count - 1]);
-        if (text_of(agent, start).size() > most) {
-            const String rest(TRY(concat_all(agent, first + 1, count - 1, gc)));
-            return concat(agent, String(first[0]), rest);
-        }
-        if (text_of(agent, end).size() > most) {
-            const String rest(TRY(concat_all(agent, first, count - 1, gc)));
-            return concat(agent, rest, String(first[count - 1]));
+    // A text that is longer than all others together grows in place, as with `+`: a loop that adds to it would copy it
+    // each time.
+    if (bytes > 8192) {
+        const std::span parts(first, count);
+        const auto long_part = std::ranges::find_if(parts, [&](const Value& part) {
+            const String text(part);
+            return text_of(agent, text).size() > bytes / 2;
+        });
+        if (long_part != parts.end()) {
+            const auto before = static_cast<std::uint32_t>(long_part - parts.begin());
+            String text(*long_part);
+            if (before) text = TRY(concat(agent, String(TRY(concat_all(agent, first, before, gc))), text));
+            if (const std::uint32_t behind = count - before - 1)
+                text = TRY(concat(agent, text, String(TRY(concat_all(agent, first + before + 1, behind, gc)))));
+            return text;
         }
     }
     if (may_join || bytes > max_string_bytes) [[unlikely]] {

@@ -11,6 +11,6 @@ for (const name of ["short", "middle", "long"]) {
 
 // Templates that add to a text leave it where it is: to copy it each time would take a minute.
 let grown = "", wanted = "";
-for (let i = 0; i < 100000; i++) grown = `<${i}>${grown}`, grown = `${grown}${i}한\n`;
-for (let i = 0; i < 100000; i++) wanted = "<" + i + ">" + wanted + i + "한\n";
+for (let i = 0; i < 100000; i++) grown = `<${i}>${grown}`, grown = `${grown}${i}한\n`, grown = `(${grown})`;
+for (let i = 0; i < 100000; i++) wanted = "(<" + i + ">" + wanted + i + "한\n)";
 if (grown !== wanted) throw new Error("differs");
