@@ -68,7 +68,11 @@ Heap::Heap() {
     budget_ = smallest_budget;
 }
 
-void AnyPool::check_room() const { heap->demand(0); }
+void AnyPool::check_room(std::size_t end, std::size_t range) const {
+    heap->demand(0);
+    // Scripts leave some room in each pool: for the error that tells them, and for what nobody could be told.
+    if (end >= (heap->may_refuse ? range - range / 16 : range)) throw std::bad_alloc();
+}
 
 Heap::~Heap() {
     // Dead records free what they own; so make all of them dead.

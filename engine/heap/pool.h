@@ -22,8 +22,9 @@ struct AnyPool {
     std::vector<std::uint32_t> ranks;  // of the first place of each word of marks; empty: nothing moves
 
     void* address(std::uint32_t place) const { return bytes + std::size_t{place} * record_size; }
-    /// Throws std::bad_alloc when the heap is full, for builtins that make records without end.
-    void check_room() const;
+    /// Throws std::bad_alloc when the heap is full, for builtins that make records without end, or the pool, which is to
+    /// grow to `end` bytes of `range`.
+    void check_room(std::size_t end, std::size_t range) const;
     /// The place after the planned compaction; the same place when none is planned.
     std::uint32_t renumber(std::uint32_t place) const {
         if (ranks.empty() || place <= constants) return place;
@@ -136,8 +137,7 @@ private:
         limit_ = marks.find(true, next_, end_);
         if (next_ < limit_) return;
         next_ = limit_ = end_;
-        check_room();
-        if ((end_ + std::size_t{run}) * sizeof(Record) >= range_.size()) throw std::bad_alloc();
+        check_room((end_ + std::size_t{run}) * sizeof(Record), range_.size());
         make_room(end_ + run);
         limit_ = end_ += run;
         if constexpr (!std::is_trivially_copyable_v<Record>) {

@@ -1,6 +1,7 @@
 // Random graphs of records against a plain model of what can be reached, through thousands of collections.
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 
 #include <map>
 #include <random>
@@ -408,6 +409,25 @@ TEST_F(Graph, StressModeShowsMissingRoots) {
     });
     EXPECT_TRUE(bare_value_went_stale);
 }
+
+#ifndef QUILLMERE_CHECKED  // whose shadow memory takes more than any limit
+TEST(Pool, HasRoomForTheErrorThatTellsOfItsEnd) {
+    const auto fill = [](std::string_view endless) {
+        const rlimit limit{600 << 20, 600 << 20};  // so that it ends long before the machine's memory does
+        if (setrlimit(RLIMIT_AS, &limit) != 0) std::_Exit(2);
+        PlainHost host;
+        Agent agent(host);
+        std::_Exit(agent.run_in_realm(create_realm(agent), [&](Gc gc) {
+            const std::string script =
+                "const all = []; try { for (;;) all.push(" + std::string(endless) + ") } catch {}";
+            return evaluate_script(agent, script, "", gc).threw();
+        }));
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which has reserved nothing yet
+    EXPECT_EXIT(fill("new Error"), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(fill("'text ' + all.length"), testing::ExitedWithCode(0), "");
+}
+#endif
 
 }
 }
