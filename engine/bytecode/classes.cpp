@@ -185,8 +185,7 @@ void throw_super_called_twice(Agent& agent) {
 ThrowOr<> derived_result(Agent& agent, Value result, Value this_value) {
     if (result.is_undefined() && this_value) return this_value;
     const std::string text = result.is_undefined() ? "" : message_text(agent, result);
-    // The constructor has ended: the error is one of its caller's realm.
-    const Agent::Place place = agent.place();
+    // The constructor has ended: the error is one of its caller's realm, and shown there.
     --agent.frame;
     if (result.is_undefined()) {
         (void)agent.throw_error(ErrorType::ReferenceError, "Uninitialized this binding");
@@ -194,7 +193,6 @@ ThrowOr<> derived_result(Agent& agent, Value result, Value this_value) {
         (void)agent.throw_type_error("derived class constructor returned invalid value " + text);
     }
     ++agent.frame;
-    agent.blame(place);
     return Threw{};
 }
 

@@ -72,9 +72,10 @@ Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32
     frame->argument_count = given;
     const FunctionKind kind = agent.heap[function.code].node->kind;
     if (!(entry & Frame::New) && (kind == FunctionKind::Constructor || kind == FunctionKind::DerivedConstructor)) {
-        ++frame->ip;  // the error is the callee's
         (void)agent.throw_type_error("class constructors must be invoked with 'new'");
         --agent.frame;
+        // The error is one of the class's realm, but shown where the call stands.
+        if (const Agent::Place call = agent.place(); call.source) agent.blame(call);
         return nullptr;
     }
     return frame;
