@@ -68,13 +68,15 @@ const writeHead = (state, status, reason) => {
     return { text, length, connection };
 };
 
-/// Sends a body as it comes, and tells whether it came whole. `length`: what the head has promised; undefined: nothing.
+/// Sends a head, then a body as it comes, and tells whether that came whole. `length`: what the head promises; undefined:
+/// nothing.
 const sendPieces = async (client, head, body, length, chunked) => {
     const { id } = client, pieces = client.pieces = piecesOf(body);
     let sent = 0;
-    client.head = head.text;
+    client.head = head;
     attend(client);
     try {
+        await httpSend(id, head);
         for (let bytes; (bytes = await pieces.pull()) !== undefined;) {
             client.isLate = false;
             sent += bytes.length;
@@ -95,19 +97,16 @@ const sendPieces = async (client, head, body, length, chunked) => {
 };
 
 /// Answers with a body whose length is not known here. HTTP/1.0 knows no chunks: there, the body ends with the connection.
-const answerPieces = async (client, version, body, head, tail, stays) => {
-    const { id } = client;
-    if (/^\d+$/.test(head.length)) {
-        await httpSend(id, `${head.text}Content-Length: ${head.length}\r\n${tail}`);
-        return await sendPieces(client, head, body, +head.length, false) && stays;
+const answerPieces = async (client, version, body, { text, length }, tail, stays) => {
+    if (/^\d+$/.test(length)) {
+        return await sendPieces(client, `${text}Content-Length: ${length}\r\n${tail}`, body, +length, false) && stays;
     }
     if (version === "HTTP/1.0") {
-        await httpSend(id, `${head.text}Connection: close\r\n\r\n`);
-        if (!await sendPieces(client, head, body, undefined, false)) httpReset(id);  // or the part would look whole
+        const isWhole = await sendPieces(client, `${text}Connection: close\r\n\r\n`, body, undefined, false);
+        if (!isWhole) httpReset(client.id);  // or the part would look whole
         return false;
     }
-    await httpSend(id, `${head.text}Transfer-Encoding: chunked\r\n${tail}`);
-    return await sendPieces(client, head, body, undefined, true) && stays;
+    return await sendPieces(client, `${text}Transfer-Encoding: chunked\r\n${tail}`, body, undefined, true) && stays;
 };
 
 const lengthOf = body => body === null ? 0 : typeof body === "string" ? textBody(body).length : body.length;

@@ -37,6 +37,10 @@ const answers = {
     })),
     "/moved": () => new Response(null, { status: 307, headers: { Location: "/echo" } }),
     "/never": () => new Promise(() => {}),
+    "/late": async () => {
+        await ops.internal_sleep(500);
+        return new Response(endless());
+    },
     "/error": () => Response.error(),
     "/breaks": () => new Response(new ReadableStream({
         pull(controller) {
@@ -137,12 +141,14 @@ const endAfter = async path => {
 };
 assertEqual((await Promise.all([endAfter("/events"), endAfter("/slow")]))[1], `${head("200 OK", close)}late`);
 assertEqual(cancelled, 3);
-// Nor does a client that has gone keep a descriptor while its handler waits. With an answer unread, it resets the connection.
+// Nor does a client that has gone keep a descriptor while its handler waits, or a body that comes too late for it. With an
+// answer unread, it resets the connection.
 const bash = async script => (await new Command("bash", { args: ["-c", script] }).output()).stdout;
 const descriptors = async () => +await bash("ls /proc/$PPID/fd | wc -l"), usual = await descriptors();
-await bash(`exec 3<>/dev/tcp/127.0.0.1/${port}; printf 'GET / HTTP/1.1\\r\\n\\r\\nGET /never HTTP/1.1\\r\\n\\r\\n' >&3; sleep 0.2`);
+await bash(`for path in never late; do exec {connection}<>/dev/tcp/127.0.0.1/${port}
+    printf 'GET / HTTP/1.1\\r\\n\\r\\nGET /%s HTTP/1.1\\r\\n\\r\\n' $path >&$connection; done; sleep 0.2`);
 assertEqual(await descriptors() > usual, true);
-while (await descriptors() > usual) await ops.internal_sleep(50);
+while (cancelled < 4 || await descriptors() > usual) await ops.internal_sleep(50);
 
 // A request's stream is sent again where it was copied from another that still has it.
 const upload = new Request(`http://127.0.0.1:${port}/moved`, { method: "POST", duplex: "half", body: stream("ab", "c") });
