@@ -85,6 +85,8 @@ Stream::Attempt Stream::try_tls(auto&& operation) {
     }
 }
 
+bool Stream::has_ended_tls() const { return SSL_get_shutdown(tls_.get()) & SSL_SENT_SHUTDOWN; }
+
 Async<Io<>> Stream::start_tls(TlsOptions options) {
     const auto self = shared_from_this();
     const Gate::Turn reading = co_await reading_.enter();
@@ -148,6 +150,7 @@ Stream::Attempt Stream::receive(char* bytes, std::size_t size, bool leave) {
     return attempt;
 }
 Stream::Attempt Stream::send(const char* bytes, std::size_t size) {
+    if (tls_ && has_ended_tls()) return {-1, {}, system_error(EPIPE)};  // not a failure of TLS: reading goes on
     if (tls_) return try_tls([&](ssl_st* tls) { return SSL_write(tls, bytes, tls_size(size)); });
     return tried(::send(socket_->descriptor(), bytes, size, MSG_NOSIGNAL), Direction::Write);
 }
@@ -212,10 +215,12 @@ Async<Io<>> Stream::close_write() {
     const auto self = shared_from_this();
     const Gate::Turn turn = co_await writing_.enter();
     if (!socket_) co_return not_connected();
-    while (tls_ && !(SSL_get_shutdown(tls_.get()) & SSL_SENT_SHUTDOWN)) {
-        const Attempt attempt = try_tls([](ssl_st* tls) { return SSL_shutdown(tls) < 0 ? -1 : 1; });
-        if (!attempt.would_block() || closed_) break;  // a connection that has failed takes no more
-        co_await socket_->ready(attempt.waits_for);
+    if (tls_ && !has_ended_tls()) {
+        for (;;) {
+            const Attempt attempt = try_tls([](ssl_st* tls) { return SSL_shutdown(tls) < 0 ? -1 : 1; });
+            if (!attempt.would_block() || closed_) break;  // a connection that has failed takes no more
+            co_await socket_->ready(attempt.waits_for);
+        }
     }
     if (::shutdown(socket_->descriptor(), SHUT_WR) && !(tls_ && errno == ENOTCONN))
         co_return std::unexpected(system_error());

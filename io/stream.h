@@ -70,6 +70,7 @@ private:
     Attempt send(const char* bytes, std::size_t size);
     static Attempt tried(ssize_t bytes, Direction waits_for);
     Attempt try_tls(auto&& operation);
+    bool has_ended_tls() const;  // whether the peer has been told, or is being told, that nothing follows
     Async<Io<>> connect_to(Address address);
     Async<Io<>> shake_hands(TlsOptions options);
 

@@ -138,6 +138,7 @@ TEST_F(TlsStreamTest, CarriesBytesBothWaysAtOnce) {
     EXPECT_EQ(received, text.size());
     EXPECT_TRUE(wait_for(stream->close_write()));
     EXPECT_TRUE(wait_for(stream->close_write()));
+    EXPECT_EQ(wait_for(stream->write("more")).error().code, EPIPE);
     EXPECT_EQ(wait_for(stream->read(10)).value(), "");
     EXPECT_EQ(wait_for(stream->read(10)).value(), "");
 }
