@@ -17,6 +17,14 @@ bool set_option(int descriptor, int level, int option, int value) {
     return setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
+/// Whether the peer hasn't got everything yet, after an end has been sent.
+bool is_sending(int descriptor) {
+    std::uint8_t state = 0;  // the first member of tcp_info
+    socklen_t size = sizeof state;
+    getsockopt(descriptor, IPPROTO_TCP, TCP_INFO, &state, &size);
+    return state == TCP_FIN_WAIT1 || state == TCP_CLOSING || state == TCP_LAST_ACK;
+}
+
 int tls_size(std::size_t size) { return static_cast<int>(std::min<std::size_t>(size, INT_MAX)); }
 
 const auto canceled = [] { return std::unexpected(system_error(ECANCELED)); };
@@ -231,7 +239,14 @@ Async<> Stream::finish() {
     const auto self = shared_from_this();
     const Io<> ended = co_await close_write();
     const Gate::Turn turn = co_await reading_.enter();
-    if (ended) ::recv(socket_->descriptor(), nullptr, 1 << 30, MSG_TRUNC);
+    if (!ended) co_return;
+    const int descriptor = socket_->descriptor(), patience = 120'000;  // milliseconds in which the peer takes nothing
+    setsockopt(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, &patience, sizeof patience);
+    while (!closed_) {
+        ::recv(descriptor, nullptr, 1 << 30, MSG_TRUNC);
+        if (!is_sending(descriptor)) break;
+        co_await socket_->ready(Direction::Write);  // behind the end it comes with whatever happens
+    }
 }
 
 void Stream::end_reads() {

@@ -30,8 +30,8 @@ public:
     Async<Io<>> write(std::string bytes);
     /// Tells the peer that nothing follows, behind the writes that wait. Reading goes on.
     Async<Io<>> close_write();
-    /// The same, then drops what has arrived, behind the reads that wait: who closes with unread input resets the
-    /// connection, and what is still on its way to the peer is lost.
+    /// The same, then drops what arrives, behind the reads that wait, until the peer has got everything: who closes with
+    /// unread input resets the connection, and what is still on its way to the peer is lost.
     Async<> finish();
     /// Reads that wait, and later ones, find the end once everything is read that has arrived.
     void end_reads();

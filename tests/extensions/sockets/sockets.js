@@ -47,7 +47,10 @@ assertEqual((await Promise.all(reads)).map(each => each.length).join(), "0,0");
     talker.write(new Uint8Array(5_000_000));
     talker.close();
     let size = 0;
-    for await (const chunk of reader.readable) size += chunk.length;
+    for await (const chunk of reader.readable) {
+        size += chunk.length;
+        reader.write(bytes).catch(() => {});  // the talker may have gone meanwhile
+    }
     assertEqual(size, 5_000_000);
     reader.close();
 }
