@@ -101,6 +101,7 @@ Async<Io<>> Stream::start_tls(TlsOptions options) {
     const Gate::Turn writing = co_await writing_.enter();
     if (!socket_) co_return not_connected();
     reads_ended_ = false;
+    set_nodelay(true);  // scripts have no way to ask for it behind TLS
     const Io<> encrypted = co_await shake_hands(std::move(options));
     // What was meant to be encrypted must not leave in the clear.
     if (!encrypted) ::shutdown(socket_->descriptor(), SHUT_RDWR);

@@ -114,10 +114,7 @@ Async<Outcome<std::string>> encrypt(Sockets& sockets, std::shared_ptr<Stream> st
         co_return fail("TypeError: invalid TLS server name '" + options.server_name + "'");
     }
     const Io<> encrypted = co_await stream->start_tls(std::move(options));
-    if (encrypted) {
-        stream->set_nodelay(true);  // for scripts it is out of reach behind TLS
-        co_return add_stream(sockets, stream);
-    }
+    if (encrypted) co_return add_stream(sockets, stream);
     stream->close();
     co_return fail(std::string(kind_name(encrypted.error().code)) + ": " + encrypted.error().text);
 }

@@ -87,6 +87,7 @@ export class Socket {
         this.#conn = conn;
         this.#begun = begun;
         upon(conn, async connected => {
+            connected.setNoDelay();  // a Socket has no way to ask for it
             const alpn = await upon(connected.handshake(), ({ alpnProtocol }) => alpnProtocol, () => null);
             const { remoteAddr, localAddr } = connected;
             resolve(this.#opened,
