@@ -1,7 +1,11 @@
 // quillmere:sockets, both ends in one program. TLS has tests of its own.
+import { Command } from "quillmere:command";
+import { writeTextFileSync } from "quillmere:fs";
+import { execPath } from "quillmere:process";
 import * as connections from "quillmere-internal:connection";
 import { Conn, connect, connectConnection, errors, listen, Socket, SocketError, startTls } from "quillmere:sockets";
 import { assertEqual, assertRejects, assertThrows, collect } from "../fixtures/check.js";
+import { withFolder } from "../fixtures/folder.js";
 
 const text = chunks => new TextDecoder().decode(Uint8Array.from(chunks.flatMap(chunk => [...chunk])));
 const listener = listen({ hostname: "127.0.0.1", port: 0 }), { port } = listener.addr, hostname = "127.0.0.1";
@@ -125,13 +129,24 @@ while (await other.read(buffer)) continue;
 other.close();
 
 // Peers who take all descriptors don't end the iteration.
-listener.accept = async () => {
-    delete listener.accept;
-    throw new Error("Too many open files (os error 24), accept");
-};
-const patient = await connectConnection({ port });
-(await nextConn()).close();
-patient.close();
+await withFolder(folder => {
+    writeTextFileSync(`${folder}/child.js`, `
+        import { connectConnection, listen } from "quillmere:sockets";
+        const listener = listen({ hostname: "127.0.0.1", port: 0 }), { port } = listener.addr, clients = [];
+        try {
+            while (true) clients.push(await connectConnection({ port }));
+        } catch (error) {
+            console.log(error.message.slice(0, 19));
+        }
+        setTimeout(() => clients.forEach(each => each.close()));
+        for await (const conn of listener) {
+            conn.close();
+            if (clients.pop() && !clients.length) listener.close();
+        }`);
+    const { stdout, stderr } = new Command("bash", { args: ["-c", `ulimit -n 64; '${execPath()}' run '${folder}/child.js'`] }).outputSync();
+    assertEqual(stdout, "Too many open files\n");
+    assertEqual(stderr.includes("Error accepting connection"), true);
+});
 
 // --- What is refused
 listener.close();
