@@ -239,20 +239,20 @@ void socket_close(Sockets& sockets, SocketId id) {
     if (auto stream = sockets.streams.remove(id)) close(*std::move(stream)).detach();
 }
 
-Async<Outcome<std::string>> start_tls(Sockets& sockets, MaybeStream stream, std::string host, SocketTls tls) {
+Async<Outcome<std::string>> start_tls(Sockets& sockets, MaybeStream stream, std::string host, GivenText options) {
     if (!stream) co_return fail(std::string(socket_closed));
-    if ((*stream)->is_encrypted()) {
-        (*stream)->close();
-        co_return fail("InvalidData: the connection is already TLS");
-    }
-    co_return co_await encrypt(sockets, *std::move(stream), std::move(host), std::move(tls));
+    auto tls = options ? record_from_json<SocketTls>(*options) : SocketTls();
+    if (tls && !(*stream)->is_encrypted())
+        co_return co_await encrypt(sockets, *std::move(stream), std::move(host), *std::move(tls));
+    (*stream)->close();
+    co_return fail(tls ? "InvalidData: the connection is already TLS"
+                       : "TypeError: Invalid TLS options: " + tls.error());
 }
 /// The old id is at its end, and whatever reads there finds that.
-Async<Outcome<std::string>> socket_start_tls(Sockets& sockets, SocketId id, Text host, Text options) {
+Async<Outcome<std::string>> socket_start_tls(Sockets& sockets, SocketId id, Text host, GivenText options) {
     MaybeStream stream = sockets.streams.remove(id);
     if (stream) (*stream)->end_reads();
-    return start_tls(sockets, std::move(stream), std::move(host),
-                     record_from_json<SocketTls>(options).value_or(SocketTls()));
+    return start_tls(sockets, std::move(stream), std::move(host), std::move(options));
 }
 
 /// The same for a socket that may be closed meanwhile.
@@ -261,7 +261,7 @@ Async<Outcome<std::string>> encrypt_begun(Sockets& sockets, std::uint32_t begun,
     sockets.begun.remove(begun);
     co_return encrypted;
 }
-Async<Outcome<std::string>> encrypt_socket(Sockets& sockets, U32 begun, SocketId id, Text host, Text options) {
+Async<Outcome<std::string>> encrypt_socket(Sockets& sockets, U32 begun, SocketId id, Text host, GivenText options) {
     if (const auto stream = sockets.streams.get(id)) sockets.begun.put(begun, *stream);
     return encrypt_begun(sockets, begun, socket_start_tls(sockets, id, std::move(host), std::move(options)));
 }

@@ -39,6 +39,7 @@ const parseTarget = address => {
 
 const readOptions = ({ secureTransport = "off", allowHalfOpen, sni = null, alpn = [] } = {}) => {
     if (!/^(off|on|starttls)$/.test(secureTransport)) throw new SocketError(`invalid secureTransport "${secureTransport}"`);
+    if (typeof alpn === "string") throw new SocketError(`alpn must be a list: ["${alpn}"]`);
     if (secureTransport === "off" && (sni !== null || alpn.length > 0)) {
         throw new SocketError('sni and alpn need secureTransport "on" or "starttls"');
     }

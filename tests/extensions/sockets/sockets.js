@@ -128,6 +128,15 @@ connected.startTls().close();
 while (await other.read(buffer)) continue;
 other.close();
 
+// No option is left out in silence.
+for (const options of [{ caCerts: "PEM" }, { alpnProtocols: "h2" }]) {
+    const plain = await connectConnection({ port }), silent = await nextConn(), [given] = Object.values(options);
+    const refused = startTls(plain, options).catch(error => { throw String(error).split(" at line")[0]; });
+    await assertRejects(refused, `TypeError: Invalid TLS options: invalid type: string "${given}", expected a sequence`);
+    assertEqual(await silent.read(buffer), null);
+    silent.close();
+}
+
 // Peers who take all descriptors don't end the iteration.
 await withFolder(folder => {
     writeTextFileSync(`${folder}/child.js`, `
@@ -165,6 +174,7 @@ for (const [call, wanted] of [
     [() => connect("a:99999"), "SocketError: SocketError: invalid port 99999"],
     [() => connect({ hostname: "" }), "SocketError: SocketError: hostname is required"],
     [() => connect("a:1", { sni: "b" }), 'SocketError: SocketError: sni and alpn need secureTransport "on" or "starttls"'],
+    [() => connect("a:1", { secureTransport: "on", alpn: "h2" }), 'SocketError: SocketError: alpn must be a list: ["h2"]'],
     [() => connect("a:1", { secureTransport: "tls" }), 'SocketError: SocketError: invalid secureTransport "tls"'],
     [() => __quillmere__.socket_connect('{"transport":"tcp","port":70000}'),
         "TypeError: Invalid connect options: invalid value: integer `70000`, expected u16 at line 1 column 31"],
