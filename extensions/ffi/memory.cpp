@@ -1,5 +1,5 @@
-// Pointers, and the memory behind them. An address that can't be used is an error: so the system does the copying, but for
-// single numbers, which would take most of their time.
+// Pointers, and the memory behind them. An address that can't be used is an error: the system does the copying, and
+// tells. Single numbers don't ask it first, since that would take most of their time.
 
 #include <sys/uio.h>
 #include <unistd.h>

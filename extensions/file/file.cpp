@@ -97,8 +97,8 @@ std::uint32_t form_has() { return 0; }
 // --- For blob.js
 
 /// joinParts(parts, grows): a Uint8Array with the UTF-8 of texts and the bytes of buffers and views. `grows`: the first
-/// part is another blob's array. Room is left behind the copy then, and a blob that begins with that one just goes on
-/// there: blob = new Blob([blob, piece]) again and again would take time with the square.
+/// part is another blob's array. The others go right behind it where there is room, and a copy leaves some for the
+/// next: else blob = new Blob([blob, piece]) would copy all for each piece.
 ThrowOr<> join_parts(Agent& agent, Value, Arguments arguments, Gc gc) {
     const std::vector<Value> parts = TRY(quor::CreateListFromArrayLike(agent, arguments[0], gc));
     const bool grows = arguments[1] == quor::boolean(true);
@@ -124,7 +124,7 @@ ThrowOr<> join_parts(Agent& agent, Value, Arguments arguments, Gc gc) {
             return quor::create_view(agent, quor::Tag::Uint8Array, buffer, 0, size);
         }
     }
-    ByteArray joined = ByteArray::allocate(grows ? size + size / 2 : size);
+    ByteArray joined = ByteArray::allocate(grows && parts.size() > 1 ? size + size / 2 : size);
     joined.block->length = size;
     copy_from(0, joined.bytes().data());
     return to_value(agent, std::move(joined));
