@@ -162,8 +162,7 @@ void Connection::give_up_when(int (*is_over)(void*), void* context) {
 }
 
 Result<Statement> Connection::prepare(std::string_view sql) {
-    constexpr std::size_t most_kept = 1000;
-    auto& [list, by_text] = *kept_;
+    auto& [list, bytes, by_text] = *kept_;
     // SQLite compiles a kept statement anew when a database changes that it uses. Another one may get a table of that
     // name, which the text would mean from then on.
     const bool is_alone = !sqlite3_db_name(handle_.get(), 2);  // behind "main" and "temp"
@@ -183,11 +182,13 @@ Result<Statement> Connection::prepare(std::string_view sql) {
     if (!second) return std::unexpected(second.error());
     if (*second) return std::unexpected("Multiple statements provided");
     if (!is_alone || !is_repeatable(sql)) return Statement(*std::move(handle));
-    list.push_front({std::move(text), *std::move(handle)});
+    const auto size =
+        text.size() + static_cast<std::size_t>(sqlite3_stmt_status(handle->get(), SQLITE_STMTSTATUS_MEMUSED, false));
+    list.push_front({std::move(text), *std::move(handle), size});
     by_text.emplace(list.front().sql, list.begin());
-    if (list.size() > most_kept) {
+    for (bytes += size; bytes > 16'000'000 && list.size() > 1; list.pop_back()) {
         by_text.erase(list.back().sql);
-        list.pop_back();
+        bytes -= list.back().bytes;
     }
     return Statement(StatementHandle(list.front().handle.get(), EndStatement{.stays = true}));
 }

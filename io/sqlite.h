@@ -42,8 +42,10 @@ struct KeptStatements {
     struct Kept {
         std::string sql;
         StatementHandle handle;
+        std::size_t bytes;
     };
     std::list<Kept> list;
+    std::size_t bytes = 0;
     std::unordered_map<std::string_view, std::list<Kept>::iterator> by_text;
 
     KeptStatements();
@@ -83,7 +85,7 @@ public:
     /// Statements that run long ask now and then whether to give up.
     void give_up_when(int (*is_over)(void*), void* context);
 
-    /// The one statement of a text, ready to bind. The 1000 used last stay compiled.
+    /// The one statement of a text, ready to bind. Those used last stay compiled, as many as 16 MB hold.
     Result<Statement> prepare(std::string_view sql);
     /// Runs all statements of a text. When one fails, those behind it don't run.
     Result<> execute(const std::string& batch);

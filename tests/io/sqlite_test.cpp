@@ -126,8 +126,8 @@ TEST(Sqlite, keeps_statements_that_follow_the_schema) {
 
 TEST(Sqlite, runs_more_texts_in_turn_than_stay_compiled) {
     auto connection = Connection::open(":memory:");
-    for (int run = 0; run < 2200; ++run) {
-        const std::string text = std::to_string(run % 1100);
+    for (int run = 0; run < 600; ++run) {
+        const std::string text = std::to_string(run % 300) + std::string(100'000, ' ');
         ASSERT_THAT(texts(*connection, "SELECT '" + text + "'"), testing::ElementsAre(text));
     }
 }
