@@ -115,14 +115,15 @@ std::optional<Layout> lay_out(Fonts& fonts, const State& state, const std::strin
         layout.blanks += u_isUWhiteSpace(static_cast<UChar32>(utf::next(text, at)));
     layout.has_glyphs = layout.blanks < layout.characters;
 
-    std::u16string units = utf::to_utf16(text);
-    for (std::size_t at = 0; (at = units.find(u"\r\n", at)) != units.npos;) units.erase(at, 1);
-    // Fonts would show boxes for tabs and the like.
-    const auto is_control = [](char16_t unit) { return unit != u'\n' && u_charType(unit) == U_CONTROL_CHAR; };
-    std::ranges::replace_if(units, is_control, u' ');
+    const std::u16string units = utf::to_utf16(text);
     for (std::u16string_view rest = units;;) {
         const std::size_t end = rest.find(u'\n');
-        layout.lines.push_back(lay_out(*faces, rest.substr(0, end)));
+        std::u16string line(rest.substr(0, end));
+        if (end != rest.npos && line.ends_with(u'\r')) line.pop_back();
+        // Fonts would show boxes for tabs and the like.
+        std::ranges::replace_if(
+            line, [](char16_t unit) { return u_charType(unit) == U_CONTROL_CHAR; }, u' ');
+        layout.lines.push_back(lay_out(*faces, line));
         layout.width = std::max(layout.width, layout.lines.back().width * layout.size);
         if (end == rest.npos) return layout;
         rest.remove_prefix(end + 1);
