@@ -5,6 +5,7 @@
 #include <memory>
 #include <new>
 #include <numeric>
+#include <optional>
 #include <span>
 #include <tuple>
 #include <utility>
@@ -187,12 +188,13 @@ void with_matrix(cairo_t* cr, const Transform& transform, auto&& use) {
     cairo_identity_matrix(cr);
 }
 
-/// Strokes Cairo's path, which is lost. Cairo takes several times as long for many points at once as for a few at a time,
-/// so long lines are drawn piece by piece onto one mask. A piece ends in the middle between two points.
+/// Strokes Cairo's path, which is lost. Cairo takes several times as long for many lines at once as for a few at a time, so
+/// they are drawn piece by piece onto one mask. Those with plain ends are cut in the middle between two points.
 void stroke_path(cairo_t* cr, const State& state, std::size_t points) {
-    constexpr int piece = 200;
     const auto stroke = [&] { with_matrix(cr, state.transform, [&] { cairo_stroke(cr); }); };
-    if (points < 2000 || !state.line_dash.empty() || state.line_cap != LineCap::Butt) return stroke();
+    const bool is_dashed = !state.line_dash.empty(), can_cut = !is_dashed && state.line_cap == LineCap::Butt;
+    const std::size_t piece = is_dashed ? 10 : 200;
+    if (points < 10 * piece) return stroke();
 
     const std::unique_ptr<cairo_path_t, decltype(&cairo_path_destroy)> path(cairo_copy_path_flat(cr),
                                                                             cairo_path_destroy);
@@ -200,28 +202,33 @@ void stroke_path(cairo_t* cr, const State& state, std::size_t points) {
     cairo_set_operator(cr, CAIRO_OPERATOR_ADD);
     cairo_set_source_rgba(cr, 0, 0, 0, 1);
     cairo_new_path(cr);
-    Point start{}, second{}, last{};
-    int count = 0;  // of the subpath's lines
+    std::size_t lines = 0;  // of this piece
+    Point start{}, last{};  // of the subpath
+    std::optional<Point> second;
+    bool is_cut = false;
     const auto line_to = [&](Point to) {
-        if (count > 0 && count % piece == 0) {
+        if (can_cut && lines >= piece) {
             const Point middle = (last + to) * 0.5;
             cairo_line_to(cr, middle.x, middle.y);
             stroke();
             cairo_move_to(cr, middle.x, middle.y);
+            lines = 0, is_cut = true;
         }
         cairo_line_to(cr, to.x, to.y);
-        if (count++ == 0) second = to;
-        last = to;
+        if (!second) second = to;
+        ++lines, last = to;
     };
     for (int i = 0; i < path->num_data; i += path->data[i].header.length) {
         const cairo_path_data_t* const data = &path->data[i];
-        const Point point = data->header.length > 1 ? Point{data[1].point.x, data[1].point.y} : start;
-        if (data->header.type == CAIRO_PATH_MOVE_TO) {
-            start = last = point, count = 0;
-            cairo_move_to(cr, point.x, point.y);
-        } else if (data->header.type == CAIRO_PATH_LINE_TO || count > piece) {
-            line_to(point);
-            if (data->header.type == CAIRO_PATH_CLOSE_PATH) line_to((start + second) * 0.5);  // for the join
+        if (data->header.type == CAIRO_PATH_LINE_TO) {
+            line_to({data[1].point.x, data[1].point.y});
+        } else if (data->header.type == CAIRO_PATH_MOVE_TO) {
+            if (lines >= piece) stroke(), lines = 0;
+            start = last = {data[1].point.x, data[1].point.y};
+            second = {}, is_cut = false;
+            cairo_move_to(cr, start.x, start.y);
+        } else if (is_cut) {
+            line_to(start), line_to((start + *second) * 0.5);  // with the join between them
         } else {
             cairo_close_path(cr);
         }
