@@ -143,7 +143,8 @@ void complete(GeneratorHeapData& generator) {
 
 ThrowOr<> run_innermost(Agent& agent, const Scoped<Object>& outer, Value value, Gc gc);
 
-/// Whether every `yield*` hands an iterator's result on as it is, and nobody can tell whether it has looked at it.
+/// Whether an iterator's result plainly says that more follows: then each `yield*` around hands it on as it is, and
+/// nobody can tell whether it has looked.
 bool is_plain_step(const Agent& agent, Value result) {
     if (result.tag() != Tag::Object) return false;
     const ObjectRecord& object = agent.heap[Index<ObjectRecord>(result)];

@@ -3,6 +3,7 @@
 #include "engine/objects/object.h"
 
 #include "engine/bytecode/calls.h"
+#include "engine/objects/array.h"
 #include "engine/objects/buffer.h"
 #include "engine/objects/exotic.h"
 #include "engine/objects/inline_cache.h"
@@ -93,6 +94,7 @@ PropertySlot lookup(Agent& agent, Object start, PropertyKey key) {
         PropertySlot slot = lookup_own(agent, object, key);
         stable = slot.stable = slot.stable && stable;
         if (slot.kind != PropertySlot::Absent || slot.holder) return slot;
+        if (object.tag() == Tag::Array && key.is_array_index() && inherits_no_elements(agent, object)) return slot;
         const Value prototype = ordinary_prototype(agent, object);
         if (!prototype) return slot;
         object = Object(prototype);

@@ -7,9 +7,7 @@ namespace quor {
 
 ThrowOr<> find_element_slow(Agent& agent, Object object, std::int64_t index, Gc gc) {
     const PropertyKey key = index_key(index);
-    const bool own_only = object.tag() == Tag::Array && inherits_no_elements(agent, object);
-    if (own_only && !agent.heap[Index<ArrayHeapData>(object)].dictionary) return absent;
-    const PropertySlot slot = own_only ? lookup_own(agent, object, key) : lookup(agent, object, key);
+    const PropertySlot slot = lookup(agent, object, key);
     if (slot.kind == PropertySlot::Absent) return absent;
     if (slot.kind != PropertySlot::Exotic) return finish_get(agent, slot, key, object, gc);
     const Scoped kept(agent, object);
