@@ -3,8 +3,7 @@
 import { apply, builtin, define, failed, load, resolved } from "quillmere:internal/kit";
 import { CanvasRenderingContext2D } from "quillmere:internal/canvas/context";
 
-const { ops } = import.meta.native;
-const { createCanvas } = import.meta.native;
+const { createCanvas, ops } = import.meta.native;
 const { get, set } = builtin("reflect");
 const { isFinite } = builtin("number_constructor");
 

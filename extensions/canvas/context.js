@@ -8,8 +8,7 @@ import { DOMMatrix, parseMatrixInit } from "quillmere:internal/canvas/matrix";
 import { CanvasGradient, createPattern, fillId } from "quillmere:internal/canvas/paints";
 import { isPath2D, normalizeRoundRectRadii } from "quillmere:internal/canvas/path";
 
-const { ops } = import.meta.native;
-const { getLineDashOffset, getPixels, putPixels, resetContext } = import.meta.native;
+const { getLineDashOffset, getPixels, ops, putPixels, resetContext } = import.meta.native;
 const { isFinite } = builtin("number_constructor");
 
 const metrics = [

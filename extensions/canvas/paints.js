@@ -4,8 +4,7 @@ import { builtin } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
 import { parseMatrixInit } from "quillmere:internal/canvas/matrix";
 
-const { ops } = import.meta.native;
-const { ownPaint } = import.meta.native;
+const { ops, ownPaint } = import.meta.native;
 const { isFinite } = builtin("number_constructor");
 
 const _fillId = Symbol("[[fillId]]");

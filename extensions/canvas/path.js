@@ -3,8 +3,7 @@
 import { builtin, isArray } from "quillmere:internal/kit";
 import { parseMatrixInit } from "quillmere:internal/canvas/matrix";
 
-const { ops } = import.meta.native;
-const { ownPath } = import.meta.native;
+const { ops, ownPath } = import.meta.native;
 const { isFinite } = builtin("number_constructor");
 
 /// Whether a context's method was given a path.

@@ -2,9 +2,7 @@
 
 import { define, entries } from "quillmere:internal/kit";
 
-const { ops } = import.meta.native;
-const { copyMemory, decodeText, libraryFunction, pointerFunction, readCString } = import.meta.native;
-const { DataView, Number, decodeURIComponent } = globalThis;
+const { copyMemory, decodeText, libraryFunction, ops, pointerFunction, readCString } = import.meta.native;
 
 class DynamicLibrary {
     #id;

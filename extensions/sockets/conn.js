@@ -5,8 +5,7 @@ import { ReadableStream } from "quillmere:internal/streams/readable";
 import { WritableStream } from "quillmere:internal/streams/writable";
 import { disposable, errors, ioError } from "quillmere-internal:io";
 
-const { connectSocket, encryptSocket } = import.meta.native;
-const { ops } = import.meta.native;
+const { connectSocket, encryptSocket, ops } = import.meta.native;
 
 const run = async (operation, ...given) => {
     try {

@@ -4,8 +4,7 @@ import { defineClass, dictionary, getterOf, List, NativeParts } from "quillmere:
 import { streamReceiver } from "quillmere:internal/streams/common";
 import { TransformStream } from "quillmere:internal/streams/transform";
 
-const { ops } = import.meta.native;
-const { encodeText, makeCodec, runCodec } = import.meta.native;
+const { encodeText, makeCodec, ops, runCodec } = import.meta.native;
 
 const toText = value => {
     if (typeof value === "symbol") throw new TypeError("Cannot convert a Symbol to a string");

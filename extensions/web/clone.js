@@ -10,10 +10,6 @@ import {
 import { DOMException } from "quillmere:internal/web/dom_exception";
 
 const { prototype: objectPrototype } = Object;
-const {
-    ArrayBuffer, SharedArrayBuffer, DataView, Uint8Array, Int8Array, Uint8ClampedArray, Int16Array, Uint16Array, Int32Array,
-    Uint32Array, Float32Array, Float64Array, BigInt64Array, BigUint64Array,
-} = globalThis;
 const arrayTypes = {
     Int8Array, Uint8Array, Uint8ClampedArray, Int16Array, Uint16Array, Int32Array, Uint32Array, Float32Array, Float64Array,
     BigInt64Array, BigUint64Array,

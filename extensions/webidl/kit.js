@@ -1,5 +1,6 @@
 // The ground on which embedded sources stand. Scripts may replace whatever they can reach: methods of arrays, members of
-// Object.prototype, every global. What comes from here stays as it is, whenever it is first imported.
+// Object.prototype, globals. What comes from here stays as it is, whenever it is first imported. (The names of ECMA-262's
+// globals, such as Map, mean the engine's own in embedded sources.)
 
 /// `builtin("array_prototype")`: a new object with the members that the engine gives a builtin; it inherits nothing.
 /// engine/builtins/builtins.def has the names.

@@ -9,7 +9,6 @@ import {
 import { defineHandlers, ErrorEvent, EventTarget, isHeard, MessageEvent } from "quillmere:internal/web/events";
 
 const { ops, sendPacket, takePacket } = import.meta.native;
-const { decodeURIComponent } = globalThis;
 
 // --- Events
 

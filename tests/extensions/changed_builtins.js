@@ -20,8 +20,9 @@ const {
     URLPattern, URLSearchParams, WritableStream, console, queueMicrotask, structuredClone,
 } = globalThis;
 for (const name of own) try { globalThis[name] = undefined; } catch {}  // some are read-only
-const { Date } = globalThis;
+const { Date, Int16Array } = globalThis;
 globalThis.Date = class extends Date {};  // as fake timers do
+globalThis.Int16Array = undefined;
 
 /// Runs something while all is changed; what it gives is compared with everything in its place.
 const results = [];
@@ -63,8 +64,9 @@ await run("compression", async () => {
 });
 await run("structuredClone", () => {
     const buffer = new ArrayBuffer(8), map = new Map([["key", new Set([1, [2, , 3]])]]);
-    const clone = structuredClone({ buffer, map, date: new Date(5), text: "t" }, { __proto__: null, transfer: [buffer] });
-    return `${clone.buffer.byteLength} ${buffer.byteLength} ${[...clone.map.get("key")][1].length} ${+clone.date} ${clone.text}`;
+    const numbers = new Int16Array([6]);
+    const clone = structuredClone({ buffer, map, date: new Date(5), numbers }, { __proto__: null, transfer: [buffer] });
+    return `${clone.buffer.byteLength} ${buffer.byteLength} ${[...clone.map.get("key")][1].length} ${+clone.date} ${clone.numbers}`;
 });
 await run("transferred stream", async () => {
     const stream = new ReadableStream({ __proto__: null, start(controller) { controller.enqueue("x"); controller.close(); } });
@@ -110,7 +112,7 @@ for (const [name, expected] of Object.entries({
     streams: "ABCabc",
     bytes: "7",
     compression: true,
-    structuredClone: "8 0 3 5 t",
+    structuredClone: "8 0 3 5 6",
     "transferred stream": "x",
     events: "11 AbortError",
     URL: "http://host/a/b?x=1&x=3&z=%C3%A4 3 q=1 b",
