@@ -85,7 +85,7 @@ ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name,
 
 Value& place_of(Agent& agent, const Binding& binding) { return agent.heap.slots[binding.environment][binding.slot]; }
 
-ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, bool or_undefined, Gc gc) {
+ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, bool or_undefined, Site& site, Gc gc) {
     switch (binding.kind) {
         case Binding::Variable: {
             Value value = place_of(agent, binding);
@@ -114,8 +114,20 @@ ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, b
         return module ? undefined : Value(agent.realm().global_object);
     }
     if (hidden == "new.target") return undefined;
-    Site unused;
-    return get_global_at(agent, name, or_undefined, unused, gc);
+    return get_global_at(agent, name, or_undefined, site, gc);
+}
+
+/// The global that a name was bound to here before; word 0: look in full. The scopes around an instruction are always
+/// the same, so only what `with` and sloppy evals add can come between.
+Value remembered_name(const Agent& agent, Site site) {
+    const Value global = remembered_global(agent, agent.realm(), site);
+    Slots environment = global ? agent.frame->environment : Slots();
+    for (; environment; environment = outer_environment(agent.heap, environment)) {
+        const EnvironmentKind kind = environment_kind(agent.heap, environment);
+        if (kind == EnvironmentKind::With) return {};
+        if (kind == EnvironmentKind::Named && agent.heap.slots[environment][2]) return {};
+    }
+    return global;
 }
 
 ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey name, Value value, bool strict, Gc gc) {
@@ -282,9 +294,10 @@ void copy_scope(Agent& agent) {
     agent.frame->environment = copy;
 }
 
-ThrowOr<> get_name(Agent& agent, Slots environment, PropertyKey name, bool or_undefined, Gc gc) {
-    const Binding binding = TRY(find_binding(agent, environment, name, gc));
-    return read_binding(agent, binding, name, or_undefined, gc);
+ThrowOr<> get_name(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc) {
+    if (const Value known = remembered_name(agent, site)) return known;
+    const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
+    return read_binding(agent, binding, name, or_undefined, site, gc);
 }
 
 ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc) {
@@ -303,11 +316,15 @@ ThrowOr<void> bind_this(Agent& agent, Value value, Gc gc) {
     return {};
 }
 
-ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Gc gc) {
+ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Site& site, Gc gc) {
+    if (const Value known = remembered_name(agent, site)) {
+        place[0] = known, place[1] = undefined;
+        return {};
+    }
     const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
     place[1] = undefined;
     if (binding.with) place[1] = binding.object;
-    place[0] = TRY(read_binding(agent, binding, name, false, gc));
+    place[0] = TRY(read_binding(agent, binding, name, false, site, gc));
     return {};
 }
 
@@ -345,7 +362,8 @@ Binding resolved_binding(Agent& agent, Value where, PropertyKey name) {
 }
 
 ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Gc gc) {
-    return read_binding(agent, resolved_binding(agent, where, name), name, false, gc);
+    Site unused;
+    return read_binding(agent, resolved_binding(agent, where, name), name, false, unused, gc);
 }
 
 ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc) {

@@ -195,10 +195,11 @@ ThrowOr<void> enter_with(Agent& agent, Value object);
 void copy_scope(Agent& agent);
 /// The variable of this name in one environment of a kind that knows its names; null: none.
 const syntax::Symbol* find_symbol(const Agent& agent, Slots environment, std::string_view name);
-/// Looks through all environments: for what a `with` or a sloppy direct eval may bind. `or_undefined`: for typeof.
-ThrowOr<> get_name(Agent& agent, Slots environment, PropertyKey name, bool or_undefined, Gc gc);
+/// Looks through all environments: for what a `with` or a sloppy direct eval may bind. `or_undefined`: for typeof. The
+/// site remembers a global.
+ThrowOr<> get_name(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc);
 ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc);
-ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Gc gc);
+ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Site& site, Gc gc);
 ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc);
 ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Gc gc);
 ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc);

@@ -26,6 +26,10 @@ show("unknown private name", () => eval("this.#nope"));
 
 const scope = { inner: 1, hidden: 2, method() { return this === scope; }, [Symbol.unscopables]: { hidden: true } };
 const hidden = "outside";
+function reader(code) { eval(code); return () => String(global); }
+show("one function in two scopes", () => { const [plain, own] = ["", "var global = 'own', String = (x) => [x]"].map(reader); return [plain(), own(), plain()].join(); });
+function* shadowing() { yield () => global; yield eval("var global = 'late'"); }
+show("shadowed later", () => { const steps = shadowing(), read = steps.next().value, before = [read(), read()]; steps.next(); return [...before, read()].join(); });
 show("with", () => { with (scope) { inner = 5; return [inner, hidden, method(), lexical].join(); } });
 show("with and closures", () => { const all = []; for (let i = 0; i < 2; i++) with ({ i }) all.push(() => i); return all.map((f) => f()).join(); });
 show("with over null", () => { with (null) { } });
