@@ -73,6 +73,8 @@ struct Ways {
 /// Where nothing could be remembered, the site's slot tells what was found: an accessor that is a closure, or not.
 constexpr std::uint32_t found_other = 2, found_closure = 3;
 inline bool calls_closure(Site site) { return !site.shape && site.slot == found_closure; }
+/// Then the table may know it: what is inherited, or absent.
+inline bool found_elsewhere(Site site) { return !site.shape && site.slot == found_other; }
 /// The getter or setter of base.key, when it is a closure that the loop can enter; else word 0.
 Value plain_accessor(Agent& agent, Value base, PropertyKey key, bool setter);
 ThrowOr<> get_length(Agent& agent, Value base, Gc gc);

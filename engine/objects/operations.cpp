@@ -240,6 +240,12 @@ ThrowOr<bool> OrdinaryHasInstance(Agent& agent, Value constructor, Value value_,
 }
 
 ThrowOr<bool> is_prototype_of(Agent& agent, Object object_, Object value, Gc gc) {
+    while (value.is_ordinary_object()) {  // most are, and run no script
+        const Value prototype = agent.heap[agent.heap[Index<ObjectRecord>(value)].shape].prototype;
+        if (!prototype) return false;
+        if (prototype == object_) return true;
+        value = Object(prototype);
+    }
     const Scoped object(agent, object_);
     for (std::uint32_t proxies = 0;;) {
         Value prototype;
