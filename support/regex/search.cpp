@@ -37,12 +37,12 @@ Matcher::Outcome Matcher::State::run(const Code& program, std::string_view text,
     const Byte* at = begin + from;
     if (points && at != end && is_continuation(*at)) at -= 2;
     if (!anchored) at = find_start(at);
-    const Byte* needle = begin;
+    const Byte* needle = nullptr;  // where the text that every match holds stands next
     Outcome outcome = Outcome::None;
     while (at) {
-        if (!program.needle.empty() && !anchored && needle <= at) {
+        if (!program.needle.empty() && !anchored && (!needle || needle < at)) {
             needle = find_text(at, program.needle);
-            if (!needle++) break;
+            if (!needle) break;
         }
         std::fill_n(registers.begin(), 2 * program.captures, none);
         registers[0] = static_cast<std::uint32_t>(at - begin);
