@@ -2,6 +2,7 @@
 
 #include "engine/objects/exotic.h"
 #include "engine/objects/operations.h"
+#include "engine/objects/primitive_object.h"
 #include "engine/values/convert.h"
 
 namespace quor {
@@ -36,6 +37,9 @@ inline KnownPlace known_place(const Agent& agent, Index<ObjectRecord> record, Pr
 /// The shape that stands for a value, see site_shape(); made when it is the first of its kind.
 std::uint32_t shape_for(Agent& agent, Value base) {
     RealmRecord& realm = agent.realm();
+    // A new String("a") inherits what "a" does; its own names come from no table.
+    if (base.tag() == Tag::PrimitiveObject && !existing_backing_object(agent.heap, Object(base)))
+        base = agent.heap[Index<PrimitiveObjectHeapData>(base)].primitive;
     if (const std::uint32_t known = site_shape(agent.heap, realm, base)) return known;
     Value prototype;
     if (!base.is_object()) {
