@@ -18,7 +18,8 @@ constexpr int days_before_month[] = {0, 31, 59, 90, 120, 151, 181, 212, 243, 273
 double modulo(double value, double divisor) { return value - std::floor(value / divisor) * divisor; }
 
 bool is_leap_year(double year) {
-    return std::fmod(year, 4) == 0 && (std::fmod(year, 100) != 0 || std::fmod(year, 400) == 0);
+    const auto whole = static_cast<std::int64_t>(year);
+    return whole % 4 == 0 && (whole % 100 != 0 || whole % 400 == 0);
 }
 
 double DayFromYear(double year) {
