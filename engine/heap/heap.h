@@ -46,6 +46,11 @@ struct Heap {
         return pool<Record>().add(std::move(record));
     }
     template <class Record>
+    Index<Record> make_empty() {
+        charge(sizeof(Record));
+        return pool<Record>().add_empty();
+    }
+    template <class Record>
     const Record& operator[](Index<Record> index) const {
         return const_cast<Heap*>(this)->pool<Record>()[index];
     }

@@ -54,6 +54,13 @@ public:
         records_[next_] = std::move(record);
         return Index<Record>(next_++);
     }
+    /// An empty record, to be filled in its place: to copy one that was just written in parts takes much longer.
+    Index<Record> add_empty() {
+        if (next_ == limit_) [[unlikely]]
+            next_run();
+        reset(records_[next_]);
+        return Index<Record>(next_++);
+    }
 
     /// Whether a record lives at a place, or did at the last collection.
     bool holds(std::uint32_t place) const { return place < next_ || (place < end_ && marks && marks.test(place)); }
@@ -128,7 +135,7 @@ private:
                  : std::min<std::size_t>(std::size_t{64} << 30, (std::size_t{1} << 32) * sizeof(Record));
 
     /// Finds the next run of free places behind `limit_`, or opens one at the end.
-    void next_run() {
+    [[gnu::noinline]] void next_run() {  // so that add() is short
         if (!records_) {
             range_.open(range_bytes, is_fixed);
             next_ = limit_ = end_ = 1;

@@ -243,8 +243,9 @@ const ExoticKind array_kind = {
     .own = own, .define = define, .set = set, .remove = remove, .prevent_extensions = prevent, .keys = keys};
 
 Object create_array(Agent& agent, std::span<const Value> elements) {
-    ArrayHeapData record;
+    const Index<ArrayHeapData> array = agent.heap.make_empty<ArrayHeapData>();
     if (!elements.empty()) {
+        ArrayHeapData& record = agent.heap.edit(array);
         record.slots = agent.heap.make_slots(elements.size());  // most never grow
         record.elements = agent.heap.slots[record.slots];
         record.capacity = static_cast<std::uint32_t>(agent.heap.slots.capacity(record.slots));
@@ -252,7 +253,7 @@ Object create_array(Agent& agent, std::span<const Value> elements) {
         record.length = record.stored = static_cast<std::uint32_t>(elements.size());
         record.maybe_holes = std::ranges::find(elements, Value()) != elements.end();
     }
-    return keep_realm(agent, Object(agent.heap.make(record).word()));
+    return keep_realm(agent, Object(array.word()));
 }
 
 ThrowOr<Object> ArrayCreate(Agent& agent, double length) {

@@ -41,7 +41,9 @@ struct StringHeapData {
     StringHeapData(StringHeapData&& other) noexcept : StringHeapData() { *this = std::move(other); }
     StringHeapData& operator=(StringHeapData&& other) noexcept {
         this->~StringHeapData();
-        std::memcpy(static_cast<void*>(this), static_cast<const void*>(&other), sizeof *this);
+        // Member by member: so most copies vanish. To read one that was just written in parts takes long.
+        bytes = other.bytes, units = other.units, hash = other.hash, interned = other.interned;
+        text = other.text, block = other.block;
         other.bytes = other.units = other.hash = other.interned = 0;
         return *this;
     }
