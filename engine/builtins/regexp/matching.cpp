@@ -1,6 +1,7 @@
 // Running patterns: RegExpExec and what it answers
 
 #include "engine/builtins/regexp/regexp.h"
+#include "engine/bytecode/operations.h"
 #include "engine/execution/builtin_table.h"
 #include "engine/objects/array.h"
 #include "engine/objects/operations.h"
@@ -59,7 +60,7 @@ ThrowOr<void> set_last_index(Agent& agent, Object regexp, std::size_t index) {
 /// The second half of 22.2.7.2 RegExpBuiltinExec ( R, S ): the Array of a match
 Object create_match(Agent& agent, Index<PatternHeapData> pattern, const String& text) {
     const auto places = captures(agent);
-    const Object match = create_array(agent);
+    const Object match(create_array_for(agent, static_cast<std::uint32_t>(places.size() / 2)));
     for (std::size_t group = 0; group < places.size() / 2; ++group)
         push_element(agent, match, captured_text(agent, text, group));
     const Value index = Value::integer(static_cast<std::int64_t>(unit_of(agent, text, places[0])));
