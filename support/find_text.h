@@ -1,9 +1,9 @@
 #pragma once
 
-#include <immintrin.h>
-
 #include <cstring>
 #include <string_view>
+
+#include "support/vector_instructions.h"
 
 namespace quillmere {
 
