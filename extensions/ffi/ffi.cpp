@@ -52,7 +52,6 @@ public:
     void outlive_runtime() {
         host_ = nullptr;
         function_ = {};
-        channel_.store({});
         itself_ = shared_from_this();
     }
 
@@ -66,8 +65,8 @@ private:
     HostData* host_ = nullptr;  // it and the function are the engine's thread's alone
     quor::Global<Value> function_;
     const std::thread::id thread_ = std::this_thread::get_id();
-    std::atomic<std::shared_ptr<IoChannel>> channel_;  // null from the runtime's end on
-    std::shared_ptr<Callback> itself_;                 // from the runtime's end on, for good
+    std::weak_ptr<IoChannel> channel_;  // other threads ask for it, also when the runtime has ended
+    std::shared_ptr<Callback> itself_;  // from the runtime's end on, for good
     ffi_closure* closure_ = nullptr;
     void* code_ = nullptr;
 };
@@ -288,7 +287,7 @@ void Callback::enter(ffi_cif*, void* result, void** arguments, void* data) {
         return run_from_outside(callback);
     }
     // Another thread waits for the engine's. When the runtime ends, the work goes with its promise.
-    const std::shared_ptr<IoChannel> channel = callback.channel_;
+    const std::shared_ptr<IoChannel> channel = callback.channel_.lock();
     if (!channel) return;
     std::promise<void> done;
     const std::future<void> end = done.get_future();
