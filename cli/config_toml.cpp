@@ -22,12 +22,12 @@ bool settle_assertion(std::string_view condition) {
 #define TOML_EXCEPTIONS 0
 #define TOML_ENABLE_UNRELEASED_FEATURES 1  // TOML 1.1
 #define TOML_MAX_NESTED_VALUES 80
-// The library's tests for kinds of characters take for unreachable what letters such as "ä" reach: the answer is no.
-#if __has_include(<toml++/impl/preprocessor.hpp>)
+#if __has_include(<toml++/impl/preprocessor.hpp>)  // from version 3.4 on
 #define TOML_PART(name) <toml++/impl/name.hpp>
 #else
 #define TOML_PART(name) <toml++/impl/name.h>
 #endif
+// The library's tests for kinds of characters take for unreachable what letters such as "ä" reach: the answer is no.
 #include TOML_PART(preprocessor)
 #undef TOML_UNREACHABLE
 #define TOML_UNREACHABLE return false
