@@ -17,7 +17,7 @@ bool set_option(int descriptor, int level, int option, int value) {
     return setsockopt(descriptor, level, option, &value, sizeof value) == 0;
 }
 
-/// Whether the peer hasn't got everything yet, after an end has been sent.
+/// Once the end has been sent: whether the peer hasn't got everything yet.
 bool is_sending(int descriptor) {
     std::uint8_t state = 0;  // the first member of tcp_info
     socklen_t size = sizeof state;
@@ -246,7 +246,7 @@ Async<> Stream::finish() {
     while (!closed_) {
         ::recv(descriptor, nullptr, 1 << 30, MSG_TRUNC);
         if (!is_sending(descriptor)) break;
-        co_await socket_->ready(Direction::Write);  // behind the end it comes with whatever happens
+        co_await socket_->ready(Direction::Write);  // now that sending has ended, every event says so
     }
 }
 
