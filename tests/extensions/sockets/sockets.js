@@ -137,8 +137,8 @@ for (const options of [{ caCerts: "PEM" }, { alpnProtocols: "h2" }]) {
     silent.close();
 }
 
-// Peers who take all descriptors don't end the iteration.
-await withFolder(folder => {
+// Peers who take all descriptors don't end the iteration. (The sanitizers of the checked build need some themselves.)
+if (!execPath().includes("build-checked")) await withFolder(folder => {
     writeTextFileSync(`${folder}/child.js`, `
         import { connectConnection, listen } from "quillmere:sockets";
         const listener = listen({ hostname: "127.0.0.1", port: 0 }), { port } = listener.addr, clients = [];
