@@ -1,4 +1,4 @@
-import { assertEqual, assertRejects, assertThrows } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 import { ChildProcess, Command } from "quillmere:command";
 import { existsSync, readDirSync, readTextFileSync, symlinkSync } from "quillmere:fs";
@@ -20,10 +20,10 @@ const outcomes = [
 ];
 for (const [command, wanted] of outcomes) {
     for (const found of [command.outputSync(), await command.output(), await command.spawn().output()])
-        assertEqual(JSON.stringify(found), JSON.stringify(wanted));
+        check(() => JSON.stringify(found), JSON.stringify(wanted));
 }
-assertEqual(shell("echo x", { stdout: "null" }).outputSync().stdout, "");
-assertEqual((await shell("echo x", { stdout: "pipe" }).output()).stdout, "");
+check(() => shell("echo x", { stdout: "null" }).outputSync().stdout, "");
+await check(async () => (await shell("echo x", { stdout: "pipe" }).output()).stdout, "");
 
 // What can't be started
 for (const [program, options, problem] of [
@@ -35,21 +35,21 @@ for (const [program, options, problem] of [
     ["true", { uid: -1 }, invalid],
 ]) {
     const command = new Command(program, options);
-    assertThrows(() => command.outputSync(), `Error: Error: Command '${program}' error during output: ${problem}`);
-    assertThrows(() => command.spawn(), `Error: Error: Command '${program}' error during spawn: ${problem}`);
-    await assertRejects(command.output(), `Error: Command '${program}' error during output: ${problem}`);
+    check(() => command.outputSync(), `Error: Error: Command '${program}' error during output: ${problem}`);
+    check(() => command.spawn(), `Error: Error: Command '${program}' error during spawn: ${problem}`);
+    await check(() => command.output(), `Error: Command '${program}' error during output: ${problem}`);
 }
 
 // Output that nobody reads holds nobody up, and a child can be stopped while somebody waits for it
-assertEqual(JSON.stringify(await shell("yes | head -c 3000000").spawn().status), '{"success":true,"code":0,"signal":null}');
+await check(async () => JSON.stringify(await shell("yes | head -c 3000000").spawn().status), '{"success":true,"code":0,"signal":null}');
 const child = new Command("sleep", { args: ["1000"] }).spawn();
-assertEqual(child instanceof ChildProcess && child.pid > 1, true);
+check(() => child instanceof ChildProcess && child.pid > 1, true);
 const status = child.status;
 setTimeout(() => child.kill("no such signal"), 10);
-assertEqual(JSON.stringify(await status), '{"success":false,"code":1,"signal":"SIGTERM"}');
+await check(async () => JSON.stringify(await status), '{"success":false,"code":1,"signal":"SIGTERM"}');
 const id = __quillmere__.internal_command_spawn("true").match(/\d+/)[0] - 1;
-await assertRejects(child.status, `Error: No child process found with ID ${id}`);
-assertThrows(() => child.kill(),
+await check(() => child.status, `Error: No child process found with ID ${id}`);
+check(() => child.kill(),
     `Error: Error: Process error during kill (platform linux): No child process found with ID ${id}`);
 
 // Nothing of the system is kept for children that have ended, though somebody may still ask for them
@@ -58,29 +58,28 @@ while (readTextFileSync(`/proc/${ended.pid}/stat`).split(" ")[2] !== "Z") ;
 ended.kill();
 const open = readDirSync("/proc/self/fd").length;
 await new Command("true").spawn().status;
-assertEqual(existsSync(`/proc/${ended.pid}`), false);
-assertEqual(readDirSync("/proc/self/fd").length < open, true);
+check(() => existsSync(`/proc/${ended.pid}`), false);
+check(() => readDirSync("/proc/self/fd").length < open, true);
 ended.kill();
-assertEqual(JSON.stringify(await ended.output()), '{"success":false,"code":3,"signal":null,"stdout":"bye\\n","stderr":""}');
+await check(async () => JSON.stringify(await ended.output()), '{"success":false,"code":3,"signal":null,"stdout":"bye\\n","stderr":""}');
 
 // The operations answer records
-assertEqual(
-    __quillmere__.internal_command_output_sync("printf", JSON.stringify({ args: [String.raw`\b\t\177"\377`] })),
+check(() => __quillmere__.internal_command_output_sync("printf", JSON.stringify({ args: [String.raw`\b\t\177"\377`] })),
     String.raw`{"success":true,"code":0,"signal":null,"stdout":"\u0008\t\u007f\"` + '\uFFFD","stderr":""}');
 
 // The numbers of children
 const { internal_command_kill, internal_command_wait } = __quillmere__;
 for (const text of [" 7", "-7", "+", "", "4294967296"]) {
-    assertEqual(internal_command_kill(text, ""), `Error: Process error during kill (platform linux): Invalid process ID: ${text}`);
-    await assertRejects(internal_command_wait(text), "Error: Invalid process ID");
+    check(() => internal_command_kill(text, ""), `Error: Process error during kill (platform linux): Invalid process ID: ${text}`);
+    await check(() => internal_command_wait(text), "Error: Invalid process ID");
 }
-await assertRejects(internal_command_wait("+0099"), "Error: No child process found with ID 99");
+await check(() => internal_command_wait("+0099"), "Error: No child process found with ID 99");
 
 // A program is looked for in the PATH that it is given
 await withFolder(folder => {
     symlinkSync("/bin/echo", `${folder}/mine`);
     const mine = new Command("mine", { args: ["\uD800"], env: { PATH: `/no/such/folder:${folder}` } });
-    assertEqual(mine.outputSync().stdout, "\uFFFD\n");
+    check(() => mine.outputSync().stdout, "\uFFFD\n");
 });
 
 // Children at once
@@ -89,5 +88,5 @@ await withFolder(async folder => {
     new Command("mkfifo", { args: [pipe] }).outputSync();
     const reader = new Command("cat", { args: [pipe] }).output();
     await shell(`echo through > ${pipe}`).output();
-    assertEqual((await reader).stdout, "through\n");
+    await check(async () => (await reader).stdout, "through\n");
 });

@@ -1,12 +1,11 @@
 // What cron() accepts; when jobs run is tested with the schedule. Whatever is registered here never comes.
 import { cron } from "quillmere:cron";
-import { assertRejects, assertEqual } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const never = { dayOfMonth: 31, month: 2 };
 for (const [when, wanted] of [
-    ["0 0 31 2 *", "fulfilled with undefined"],
-    [{ ...never, minute: { start: 5, end: 10, every: 2 }, hour: { exact: [9, 17] }, dayOfWeek: { every: 100 } },
-        "fulfilled with undefined"],
+    ["0 0 31 2 *", undefined],
+    [{ ...never, minute: { start: 5, end: 10, every: 2 }, hour: { exact: [9, 17] }, dayOfWeek: { every: 100 } }, undefined],
     ["not a schedule", "TypeError: Invalid cron schedule: not a schedule"],
     [5, "TypeError: cron schedule must be a string or CronSchedule object, got: number"],
     [{ minute: 60 }, 'RangeError: Cron field "minute" value 60 is out of range [0, 59]'],
@@ -21,16 +20,16 @@ for (const [when, wanted] of [
     [{ minute: { start: 10 } },
         'TypeError: Cron field "minute" range form must be {every}, {start, end}, or {start, end, every}'],
     [{ minute: { start: 10, end: 5 } }, 'RangeError: Cron field "minute" start (10) must be <= end (5)'],
-]) await assertRejects(cron("my job_1-a", when, () => {}), wanted);
+]) await check(() => cron("my job_1-a", when, () => {}), wanted, JSON.stringify(when));
 
 for (const [name, wanted] of [
     ["", "Cron name must not be empty"],
     ["a".repeat(65), "Cron name must not exceed 64 characters"],
     ["job.1", "Cron name may only contain alphanumeric characters, whitespace, hyphens, and underscores"],
-]) await assertRejects(cron(name, "no schedule", () => {}), `TypeError: ${wanted}`);
-await assertRejects(cron("job", "* * * * *"), "TypeError: Cron handler must be a function");
+]) await check(() => cron(name, "no schedule", () => {}), `TypeError: ${wanted}`);
+await check(() => cron("job", "* * * * *"), "TypeError: Cron handler must be a function");
 try {
     __quillmere__.cron("job", "* * * * *");
 } catch (error) {
-    assertEqual(error.message, "cron expects 3 arguments: name, schedule, handler");
+    check(() => error.message, "cron expects 3 arguments: name, schedule, handler");
 }

@@ -1,5 +1,5 @@
 // fetch() against a server that sends just the given bytes, and what it asks for.
-import { assertEqual, assertRejects } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const ops = __quillmere__, listener = JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
 const address = `http://${listener.localAddr}`;
@@ -82,15 +82,15 @@ for (const [path, wanted] of [
     ["/gzip", "200 hello"],
     ["/coded", "200 "],
     ["/moved", "200 2"],
-]) assertEqual(await read(path), wanted, path);
+]) await check(() => read(path), wanted, path);
 
 // One connection serves them all that leave it open, also if their answers have no body.
 connections = 0;
 for (const path of ["/none", "/", "/none", "/again"]) await read(path);
-assertEqual(connections <= 1, true);
+check(() => connections <= 1, true);
 
 // What a server sends beyond its answer is nobody's.
-assertEqual(await read("/too-much") + await read("/"), "200 ok200 hello");
+await check(async () => await read("/too-much") + await read("/"), "200 ok200 hello");
 
 // Headers that speak of the bytes on the wire don't depend on how those arrive: they stay until the body is read and
 // decoded, and what the cache wants is read at once.
@@ -102,8 +102,8 @@ for (const [path, wanted, method] of [
     ["/gzip", "Content-Encoding,gzip|Content-Length,25", "HEAD"],
 ]) {
     const { headers, body } = await fetch(address + path, { method });
-    assertEqual([...headers].join("|"), wanted, path);
-    assertEqual(body === null, method === "HEAD", path);
+    check(() => [...headers].join("|"), wanted, path);
+    check(() => body === null, method === "HEAD", path);
 }
 
 /// The messages of an error and of what caused it.
@@ -125,16 +125,16 @@ for (const [path, wanted] of [
     ["/two-reasons", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/nothing", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/circle", "TypeError: Network error < Error: Too many redirects"],
-]) assertEqual(await reasonOf(read(path)), wanted, path);
+]) await check(() => reasonOf(read(path)), wanted, path);
 // With a cache, the body is read before fetch() ends.
-assertEqual((await reasonOf(read("/cut-cached"))).endsWith("Error: Unexpected end of response body"), true);
+await check(async () => (await reasonOf(read("/cut-cached"))).endsWith("Error: Unexpected end of response body"), true);
 
 // Line ends within a line would be written by whoever passes the headers on.
-assertEqual([...(await fetch(`${address}/two-lines`)).headers].join("|"), "X-C,c|Content-Length,0");
+await check(async () => [...(await fetch(`${address}/two-lines`)).headers].join("|"), "X-C,c|Content-Length,0");
 
 // An answer that never ends is there with its head, whatever it says of caches.
 const events = (await fetch(`${address}/events`)).body.getReader();
-assertEqual(new TextDecoder().decode((await events.read()).value), "data: 1");
+await check(async () => new TextDecoder().decode((await events.read()).value), "data: 1");
 await events.cancel();
 
 // What goes over the wire.
@@ -144,18 +144,18 @@ const ask = async (path, init) => {
     await read(path, init);
     return requests.join(" & ");
 };
-assertEqual(await ask("/", { headers: { "X-A": "b" } }), `GET / HTTP/1.1|${host}|X-A: b|Accept: */*|${agent}|Connection: keep-alive||`);
+await check(() => ask("/", { headers: { "X-A": "b" } }), `GET / HTTP/1.1|${host}|X-A: b|Accept: */*|${agent}|Connection: keep-alive||`);
 // A length that doesn't fit would let the server take what follows for another request.
-assertEqual(await ask("/", { mode: "no-cors", headers: { "Content-Length": "9", Host: "other" } }),
+await check(() => ask("/", { mode: "no-cors", headers: { "Content-Length": "9", Host: "other" } }),
     `GET / HTTP/1.1|${host}|Accept: */*|${agent}|Connection: keep-alive||`);
-assertEqual(await ask("/see-other", { method: "POST", body: "abc" }),
+await check(() => ask("/see-other", { method: "POST", body: "abc" }),
     `POST /see-other HTTP/1.1|${host}|Content-Type: text/plain;charset=UTF-8|Accept: */*|${agent}|Content-Length: 3|Connection: close||abc`
     + ` & GET / HTTP/1.1|${host}|Accept: */*|${agent}|Connection: keep-alive||`);
 await ask("/kept");
-assertEqual((await ask("/kept", { headers: { Range: "bytes=1-" } })).includes("Range: bytes=1-"), true);
-assertEqual((await ask("/repeat", { method: "PUT", body: "abc" })).match(/PUT \S+|abc/g).join(), "PUT /repeat,abc,PUT /again,abc");
+await check(async () => (await ask("/kept", { headers: { Range: "bytes=1-" } })).includes("Range: bytes=1-"), true);
+await check(async () => (await ask("/repeat", { method: "PUT", body: "abc" })).match(/PUT \S+|abc/g).join(), "PUT /repeat,abc,PUT /again,abc");
 const upload = { method: "POST", duplex: "half", body: new Blob(["abc"]).stream() };
-assertEqual(await reasonOf(read("/repeat", upload)), "TypeError: Network error < Error: A body from a stream cannot be sent again");
+await check(() => reasonOf(read("/repeat", upload)), "TypeError: Network error < Error: A body from a stream cannot be sent again");
 // A stream goes out as it comes, from a Request too: this one waits until the server has seen the head.
 requests.length = 0;
 const slow = new ReadableStream({
@@ -164,28 +164,28 @@ const slow = new ReadableStream({
         controller.close();
     },
 });
-assertEqual((await fetch(new Request(`${address}/end`, { ...upload, body: slow }))).status, 200);
+await check(async () => (await fetch(new Request(`${address}/end`, { ...upload, body: slow }))).status, 200);
 // The server's refusal is heard though it takes no more. A stream that fails ends the request, whatever it fails with.
-assertEqual(await read("/refused", { method: "POST", body: new Uint8Array(2e7) }), "413 no");
+await check(() => read("/refused", { method: "POST", body: new Uint8Array(2e7) }), "413 no");
 const broken = new ReadableStream({ pull(controller) { controller.error("broken"); } });
-assertEqual(await reasonOf(read("/silent", { ...upload, body: broken })), "TypeError: Network error < Error: broken");
-assertEqual((await ask("/again", { method: "PATCH" })).includes("Content-Length: 0|"), true);
+await check(() => reasonOf(read("/silent", { ...upload, body: broken })), "TypeError: Network error < Error: broken");
+await check(async () => (await ask("/again", { method: "PATCH" })).includes("Content-Length: 0|"), true);
 
 // Secrets stay with the server that they were meant for.
-assertEqual((await ask("/elsewhere", { headers: { Authorization: "secret" } })).match(/GET \S+|secret/g).join(),
+await check(async () => (await ask("/elsewhere", { headers: { Authorization: "secret" } })).match(/GET \S+|secret/g).join(),
     "GET /elsewhere,secret,GET /end");
 
 // An abort ends whatever waits, and the program with it.
 for (const path of ["/silent", "/cut"]) {
     const controller = new AbortController();
     setTimeout(() => controller.abort(new Error("enough")), 20);
-    assertEqual(await reasonOf(read("/silent", { signal: controller.signal })), "Error: enough", path);
+    await check(() => reasonOf(read("/silent", { signal: controller.signal })), "Error: enough", path);
 }
-assertEqual(await reasonOf(fetch(address, { signal: AbortSignal.abort("before") })), "before");
+await check(() => reasonOf(fetch(address, { signal: AbortSignal.abort("before") })), "before");
 let cancelled;
 const endless = new ReadableStream({ cancel(reason) { cancelled = reason; } });
 await reasonOf(fetch(`${address}/silent`, { method: "POST", duplex: "half", body: endless, signal: AbortSignal.timeout(20) }));
-assertEqual(cancelled?.name, "TimeoutError");
+check(() => cancelled?.name, "TimeoutError");
 const early = new AbortController();  // before there is a connection
 const unsent = reasonOf(fetch(`${address}/silent`, {
     method: "POST", duplex: "half", signal: early.signal,
@@ -193,7 +193,7 @@ const unsent = reasonOf(fetch(`${address}/silent`, {
 }));
 early.abort("early");
 await unsent;
-assertEqual(cancelled, "early");
+check(() => cancelled, "early");
 
 for (const [url, wanted] of [
     ["data:,A%20B%FF", "text/plain;charset=US-ASCII 4"],
@@ -202,9 +202,9 @@ for (const [url, wanted] of [
     [import.meta.url, "text/javascript"],
 ]) {
     const response = await fetch(url), bytes = await response.bytes();
-    assertEqual(`${response.headers.get("content-type")} ${bytes.length}`.startsWith(wanted), true, url);
+    check(() => `${response.headers.get("content-type")} ${bytes.length}`.startsWith(wanted), true, url);
 }
 for (const url of ["data:x", "about:else", "file:///nowhere/at/all", "ftp://a/", "http://127.0.0.1:22/"]) {
-    await assertRejects(fetch(url), "TypeError: Network error");
+    await check(() => fetch(url), "TypeError: Network error");
 }
 ops.tcp_listener_close(`${listener.resourceId}`);

@@ -1,5 +1,5 @@
 // Content codings and the choice of a proxy, as operations.
-import { assertEqual } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const ops = __quillmere__;
 const gzip = "1f8b0800000000000003cb48cdc9c9070086a6103605000000";  // "hello"
@@ -15,21 +15,21 @@ for (const [bytes, coding, wanted] of [
     [gzip.slice(0, -2), "gzip", "Error: gzip: unexpected end of the compressed data"],
     [gzip.replace("86a6", "86a7"), "gzip", "Error: gzip: corrupt compressed data"],
     ["ff", "br", "Error: br: corrupt compressed data"],
-]) assertEqual(ops.internal_decompress(bytes, coding), wanted, `${coding} of ${bytes}`);
+]) check(() => ops.internal_decompress(bytes, coding), wanted, `${coding} of ${bytes}`);
 
 const id = ops.internal_decompress_stream_new("gzip");
 let output = "";
 for (let i = 0; i < gzip.length; i += 2) output += ops.internal_decompress_stream_push(id, gzip.slice(i, i + 2));
-assertEqual(output + ops.internal_decompress_stream_finish(id), hello);
-assertEqual(ops.internal_decompress_stream_push(id, ""), "Error: unknown decoder");
-assertEqual(ops.internal_decompress_stream_finish(id), "");
+check(() => output + ops.internal_decompress_stream_finish(id), hello);
+check(() => ops.internal_decompress_stream_push(id, ""), "Error: unknown decoder");
+check(() => ops.internal_decompress_stream_finish(id), "");
 
 const cut = ops.internal_decompress_stream_new("zstd");
-assertEqual(Number(cut), Number(id) + 1);
+check(() => Number(cut), Number(id) + 1);
 ops.internal_decompress_stream_push(`+${cut}`, "28b5");
-assertEqual(ops.internal_decompress_stream_finish(cut), "Error: unexpected end of the compressed data");
-assertEqual(ops.internal_decompress_stream_push("-1", ""), "Error: bad id");
-assertEqual(ops.internal_decompress_stream_new("gzip, br"), "Error: unsupported streaming coding: gzip, br");
+check(() => ops.internal_decompress_stream_finish(cut), "Error: unexpected end of the compressed data");
+check(() => ops.internal_decompress_stream_push("-1", ""), "Error: bad id");
+check(() => ops.internal_decompress_stream_new("gzip, br"), "Error: unsupported streaming coding: gzip, br");
 
 for (const port of [65536, -1, 80.5, "80", undefined])
-    assertEqual(ops.internal_fetch_resolve_proxy("http:", "a", port), undefined);
+    check(() => ops.internal_fetch_resolve_proxy("http:", "a", port), undefined);

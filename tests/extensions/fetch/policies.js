@@ -1,9 +1,9 @@
 // CORS, Cross-Origin-Resource-Policy, mixed content, integrity, authentication, cookies and the cache, each as functions.
-import { assertEqual } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const show = value => JSON.stringify(value) ?? "undefined";
 const table = rows => {
-    for (const [found, wanted] of rows) assertEqual(show(found()), show(wanted), String(found));
+    for (const [found, wanted] of rows) check(() => show(found()), show(wanted), String(found));
 };
 const from = (...headersList) => ({ headersList, url: "https://a.site.test/x" });
 
@@ -61,21 +61,21 @@ for (const [integrity, body, wanted] of [
     ["md5-abc", hello, true],
     [right.slice(0, -1), { type: "cors" }, false],
     [`${right} sha512-abc=`, { type: "cors" }, false],
-]) assertEqual(await __doesResponseMatchIntegrityMetadata({ integrity }, body), wanted, integrity);
+]) await check(() => __doesResponseMatchIntegrityMetadata({ integrity }, body), wanted, integrity);
 
 // --- Authentication
 const challenge = 'Digest realm="r, s", nonce="n", qop="auth-int, auth", algorithm=sha-256, opaque="o", Basic realm="b"';
 const [digest, basic] = __parseAuthChallenges(challenge);
-assertEqual(show([digest.realm, digest.qop, basic.scheme, basic.realm]), show(["r, s", ["auth-int", "auth"], "basic", "b"]));
-assertEqual(__generateBasicAuth("u", ""), "Basic dTo=");
+check(() => show([digest.realm, digest.qop, basic.scheme, basic.realm]), show(["r, s", ["auth-int", "auth"], "basic", "b"]));
+check(() => __generateBasicAuth("u", ""), "Basic dTo=");
 const asked = { url: "http://h/p?q", method: "GET" }, refused = { headers: { "www-authenticate": challenge } };
-assertEqual(await __handleAuthentication(asked, refused), null);
+await check(() => __handleAuthentication(asked, refused), null);
 __storeCredentials("http://h", "r, s", "u", "p");
 const login = await __handleAuthentication(asked, refused);
 const [, response, nonce] = /response="(\w{64})", algorithm=SHA-256, qop=auth, nc=00000001, cnonce="(\w{32})", opaque="o"$/.exec(login);
 const hash = async text =>
     [...new Uint8Array(await crypto.subtle.digest("SHA-256", new TextEncoder().encode(text)))].map(byte => byte.toString(16).padStart(2, "0")).join("");
-assertEqual(response, await hash(`${await hash("u:r, s:p")}:n:00000001:${nonce}:auth:${await hash("GET:/p?q")}`));
+check(() => response, await hash(`${await hash("u:r, s:p")}:n:00000001:${nonce}:auth:${await hash("GET:/p?q")}`));
 
 // --- Cookies
 const cookies = (address, ...given) => {
@@ -137,8 +137,8 @@ table([
         [["Vary", "Accept-Language"], ["etag", "f"]]],
 ]);
 __cacheStore(get(["Cookie", "user=a"]), page(["Cache-Control", "private, max-age=60"]));
-assertEqual(__cacheGet(get(["Cookie", "user=b"])), null);
+check(() => __cacheGet(get(["Cookie", "user=b"])), null);
 __cacheInvalidate("http://c/x");
-assertEqual(__cacheGet(get(["Accept-Language", "de"])), null);
+check(() => __cacheGet(get(["Accept-Language", "de"])), null);
 for (let i = 0; i < 70; i++) __cacheStore({ url: `http://c/${i}` }, { ...page(["ETag", "e"]), body: new Uint8Array(1 << 20) });
-assertEqual(show([__cacheGet({ url: "http://c/0" }), __cacheGet({ url: "http://c/69" })?.vary.length]), show([null, 0]));
+check(() => show([__cacheGet({ url: "http://c/0" }), __cacheGet({ url: "http://c/69" })?.vary.length]), show([null, 0]));

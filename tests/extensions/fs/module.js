@@ -1,6 +1,6 @@
 // "quillmere:fs" as scripts use it.
 
-import { assertEqual, assertRejects, assertText, assertThrows, collect } from "../fixtures/check.js";
+import { check, collect } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 import * as fs from "quillmere:fs";
 import { disposable, errors, exactBytes, ioError } from "quillmere-internal:io";
@@ -13,60 +13,60 @@ await withFolder(async folder => {
     const a = `${folder}/a`, b = `${folder}/b`;
 
     // Both forms of each function
-    assertEqual(fs.writeTextFileSync(a, "one"), undefined);
-    assertEqual(await fs.writeTextFile(b, "two"), undefined);
-    assertEqual(await fs.readTextFile(a) + fs.readTextFileSync(b), "onetwo");
+    check(() => fs.writeTextFileSync(a, "one"), undefined);
+    await check(() => fs.writeTextFile(b, "two"), undefined);
+    await check(async () => await fs.readTextFile(a) + fs.readTextFileSync(b), "onetwo");
     await fs.copyFile(a, b);
     await fs.writeFile(a, bytes("xthreex").subarray(1, 6));
-    assertEqual(text(await fs.readFile(a)) + text(fs.readFileSync(b)), "threeone");
-    assertEqual(await fs.exists(`${folder}/no`), false);
-    await assertRejects(fs.readFile(`${folder}/no`), `NotFound: No such file or directory (os error 2), readfile '${folder}/no'`);
+    await check(async () => text(await fs.readFile(a)) + text(fs.readFileSync(b)), "threeone");
+    await check(() => fs.exists(`${folder}/no`), false);
+    await check(() => fs.readFile(`${folder}/no`), `NotFound: No such file or directory (os error 2), readfile '${folder}/no'`);
     try {
         fs.statSync(`${folder}/no`);
     } catch (error) {
-        assertText([error instanceof errors.NotFound, error instanceof Error, error.name, error.constructor.name],
+        check(() => String([error instanceof errors.NotFound, error instanceof Error, error.name, error.constructor.name]),
             "true,true,NotFound,NotFound");
     }
-    assertThrows(() => fs.writeFileSync(a, "text"), "TypeError: writeFile expects a Uint8Array");
+    check(() => fs.writeFileSync(a, "text"), "TypeError: writeFile expects a Uint8Array");
 
     // What the system makes up has no size, and still arrives whole
     fs.copyFileSync("/proc/self/status", b);
-    assertEqual(fs.readTextFileSync(b).includes("VmRSS"), true);
-    assertEqual(text(fs.readFileSync("/proc/self/status")).includes("VmRSS"), true);
+    check(() => fs.readTextFileSync(b).includes("VmRSS"), true);
+    check(() => text(fs.readFileSync("/proc/self/status")).includes("VmRSS"), true);
     // Some of these give what they have to the first call only.
-    assertEqual(fs.readTextFileSync("/proc/sys/kernel/pid_max"), text(fs.readFileSync("/proc/sys/kernel/pid_max")));
-    assertEqual(+fs.readTextFileSync("/proc/sys/kernel/pid_max") > 300, true);
+    check(() => fs.readTextFileSync("/proc/sys/kernel/pid_max"), text(fs.readFileSync("/proc/sys/kernel/pid_max")));
+    check(() => +fs.readTextFileSync("/proc/sys/kernel/pid_max") > 300, true);
 
     // Information; times come back as they were written
     const time = new Date("2031-07-08T09:10:11.913Z");
     await fs.utime(a, time, time);
     const info = fs.statSync(a);
-    assertText([info.isFile, info.isDirectory, info.isSymlink, info.size, info.dev, info.ctime], "true,false,false,5,0,");
-    assertEqual(info.mtime.getTime(), time.getTime());
-    assertEqual(Object.keys(info).length, 21);
+    check(() => String([info.isFile, info.isDirectory, info.isSymlink, info.size, info.dev, info.ctime]), "true,false,false,5,0,");
+    check(() => info.mtime.getTime(), time.getTime());
+    check(() => Object.keys(info).length, 21);
     fs.mkdirSync(`${folder}/private`, { mode: 0o700 });
     await fs.mkdirAll(`${folder}/d/"e"\n`);
     fs.symlinkSync("d", `${folder}/link`);
-    assertText([(await fs.lstat(`${folder}/link`)).isSymlink, (await fs.stat(`${folder}/link`)).isDirectory], "true,true");
-    assertText(fs.readDirSync(folder).map(entry => entry.name).sort(), "a,b,d,link,private");
+    await check(async () => String([(await fs.lstat(`${folder}/link`)).isSymlink, (await fs.stat(`${folder}/link`)).isDirectory]), "true,true");
+    check(() => String(fs.readDirSync(folder).map(entry => entry.name).sort()), "a,b,d,link,private");
     const entries = [];
     for await (const entry of fs.readDir(`${folder}/d`)) entries.push(entry);
-    assertEqual(JSON.stringify(entries), '[{"name":"\\"e\\"\\n","isFile":false,"isDirectory":true,"isSymlink":false}]');
+    check(() => JSON.stringify(entries), '[{"name":"\\"e\\"\\n","isFile":false,"isDirectory":true,"isSymlink":false}]');
 
     // Open files
-    assertThrows(() => new FsFile(Symbol("FsFile"), 0), "TypeError: FsFile cannot be constructed; use open");
-    assertThrows(() => fs.openSync(a, "x"), "TypeError: Invalid open mode: x");
+    check(() => new FsFile(Symbol("FsFile"), 0), "TypeError: FsFile cannot be constructed; use open");
+    check(() => fs.openSync(a, "x"), "TypeError: Invalid open mode: x");
     const file = await fs.open(a, "w+");
-    assertEqual(await file.write(bytes("0123456789")), 10);
-    assertEqual(file.seekSync(3n, SeekMode.Start), 3);
+    await check(() => file.write(bytes("0123456789")), 10);
+    check(() => file.seekSync(3n, SeekMode.Start), 3);
     const place = new Uint8Array(4);
-    assertText([await file.read(place), text(place), await file.read(new Uint8Array()), (await file.stat()).size], "4,3456,0,10");
+    await check(async () => String([await file.read(place), text(place), await file.read(new Uint8Array()), (await file.stat()).size]), "4,3456,0,10");
     file.truncateSync(5);
-    assertEqual(file.readSync(place), null);
+    check(() => file.readSync(place), null);
     file.close();
-    assertThrows(() => file.close(), "BadResource: Bad resource ID");
+    check(() => file.close(), "BadResource: Bad resource ID");
     const onlyRead = fs.openSync(a);
-    assertThrows(() => onlyRead.writeSync(place), "PermissionDenied: Bad file descriptor (os error 9), write");
+    check(() => onlyRead.writeSync(place), "PermissionDenied: Bad file descriptor (os error 9), write");
     onlyRead.close();
 
     // What nobody awaits happens in the order of the calls, closing included
@@ -81,7 +81,7 @@ await withFolder(async folder => {
     const last = log.write(bytes("end"));
     log.close();
     await last;
-    assertEqual(fs.readTextFileSync(b), `${lines}end`);
+    check(() => fs.readTextFileSync(b), `${lines}end`);
 
     // Streams
     const large = new Uint8Array(200_000).map((_, i) => i * 7);
@@ -91,14 +91,14 @@ await withFolder(async folder => {
     await out.close();
     const source = fs.openSync(b);
     const chunks = await collect(source.readable);
-    assertText([source.readable === source.readable, chunks.length, chunks.at(-1).at(-1)], "true,4,63");
-    assertEqual(chunks.reduce((sum, chunk) => sum + chunk.length, 0), 200_005);
-    assertThrows(() => source.close(), "BadResource: Bad resource ID");
+    check(() => String([source.readable === source.readable, chunks.length, chunks.at(-1).at(-1)]), "true,4,63");
+    check(() => chunks.reduce((sum, chunk) => sum + chunk.length, 0), 200_005);
+    check(() => source.close(), "BadResource: Bad resource ID");
     const wrong = fs.createSync(b).writable.getWriter();
-    await assertRejects(wrong.write(large.buffer), "TypeError: write expects a Uint8Array");
+    await check(() => wrong.write(large.buffer), "TypeError: write expects a Uint8Array");
     const full = fs.openSync("/dev/full", { write: true });
-    await assertRejects(full.writable.getWriter().write(place), "Error: No space left on device (os error 28), write");
-    assertThrows(() => full.syncSync(), "BadResource: Bad resource ID");
+    await check(() => full.writable.getWriter().write(place), "Error: No space left on device (os error 28), write");
+    check(() => full.syncSync(), "BadResource: Bad resource ID");
     full.close();  // whoever tidies up needn't know
 });
 
@@ -112,12 +112,12 @@ for (const [given, wanted, Class] of [
     [new Error("NotFound: x"), "NotFound: x", errors.NotFound],
 ]) {
     const error = ioError(given);
-    assertEqual(String(error), wanted);
-    assertEqual(error.constructor, Class);
+    check(() => String(error), wanted);
+    check(() => error.constructor, Class);
 }
 const same = new RangeError("x: y");
-assertEqual(ioError(same), same);
+check(() => ioError(same), same);
 const whole = new Uint8Array(4);
-assertEqual(exactBytes(whole), whole);
-assertEqual(exactBytes(whole.subarray(1)).buffer.byteLength, 3);
-assertEqual(disposable(class {}), undefined);
+check(() => exactBytes(whole), whole);
+check(() => exactBytes(whole.subarray(1)).buffer.byteLength, 3);
+check(() => disposable(class {}), undefined);

@@ -1,6 +1,6 @@
 // The native operations: what they answer, and which of several faults they tell. @ stands for the test's folder.
 
-import { assertEqual, assertRejects } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 
 const { fs_op, fs_op_sync } = __quillmere__;
@@ -128,11 +128,11 @@ await withFolder(async folder => {
             found = show(fs_op_sync(...call.map(place)));
         } catch (error) {
             found = `!${error.message}`;
-            await assertRejects(fs_op(...call.map(place)), error.message);
+            await check(() => fs_op(...call.map(place)), error.message);
         }
-        assertEqual(found, show(place(wanted)), call.join(" "));
+        check(() => found, show(place(wanted)), call.join(" "));
     }
-    assertEqual(show(await fs_op("readFile", `${folder}/c`)), "bytes 97");
+    await check(async () => show(await fs_op("readFile", `${folder}/c`)), "bytes 97");
 });
 
 const thrower = { toString() { throw "no text"; } };
@@ -141,6 +141,6 @@ for (const op of [fs_op, fs_op_sync]) {
         op("readFile", thrower);
         throw new Error("nothing was thrown");
     } catch (error) {
-        assertEqual(error, "no text");
+        check(() => error, "no text");
     }
 }

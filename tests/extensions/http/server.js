@@ -2,7 +2,7 @@
 import { Command } from "quillmere:command";
 import { serve } from "quillmere:http";
 import { connectConnection } from "quillmere:sockets";
-import { assertEqual } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const ops = __quillmere__;
 let cancelled = 0;
@@ -113,17 +113,17 @@ for (const [request, answer] of [
 ]) {
     const stays = answer.includes(keep);
     const whole = stays ? answer + lastAnswer : answer;
-    assertEqual(await exchange([stays ? request + last : request]), whole, request);
-    if (!request.includes("\r\n\r\n0")) assertEqual(await exchange([...request, ...stays ? last : ""]), whole, `split ${request}`);
+    await check(() => exchange([stays ? request + last : request]), whole, request);
+    if (!request.includes("\r\n\r\n0")) await check(() => exchange([...request, ...stays ? last : ""]), whole, `split ${request}`);
 }
 
-assertEqual(await exchange([`GET / HTTP/1.1\r\n${"a: b\r\n".repeat(2000)}\r\n`]), "", "too many lines");
+await check(() => exchange([`GET / HTTP/1.1\r\n${"a: b\r\n".repeat(2000)}\r\n`]), "", "too many lines");
 const expecting = await exchange(["POST /echo HTTP/1.1\r\nExpect: 100-continue\r\nContent-Length: 2\r\n\r\n"], "\r\n\r\n");
-assertEqual(expecting, "HTTP/1.1 100 Continue\r\n\r\n");
+check(() => expecting, "HTTP/1.1 100 Continue\r\n\r\n");
 const unended = await exchange(["GET /breaks HTTP/1.0\r\n\r\n"], undefined, " reset");  // the end would look like that of the body
-assertEqual(unended, `${head("200 OK", close)}abc reset`);
+check(() => unended, `${head("200 OK", close)}abc reset`);
 const short = await exchange(["GET /broken HTTP/1.1\r\n\r\n"]);
-assertEqual(short, `${head("200 OK", "Content-Length: 5", keep)}abc`);
+check(() => short, `${head("200 OK", "Content-Length: 5", keep)}abc`);
 
 // A body that nobody receives any more is told so.
 await exchange(["GET /endless HTTP/1.1\r\n\r\n"], "\0");
@@ -139,19 +139,19 @@ const endAfter = async path => {
     for await (const bytes of connection.readable) reply += new TextDecoder().decode(bytes);
     return reply;
 };
-assertEqual((await Promise.all([endAfter("/events"), endAfter("/slow")]))[1], `${head("200 OK", close)}late`);
-assertEqual(cancelled, 3);
+await check(async () => (await Promise.all([endAfter("/events"), endAfter("/slow")]))[1], `${head("200 OK", close)}late`);
+check(() => cancelled, 3);
 // Nor does a client that has gone keep a descriptor while its handler waits, or a body that comes too late for it. With an
 // answer unread, it resets the connection.
 const bash = async script => (await new Command("bash", { args: ["-c", script] }).output()).stdout;
 const descriptors = async () => +await bash("ls /proc/$PPID/fd | wc -l"), usual = await descriptors();
 await bash(`for path in never late; do exec {connection}<>/dev/tcp/127.0.0.1/${port}
     printf 'GET / HTTP/1.1\\r\\n\\r\\nGET /%s HTTP/1.1\\r\\n\\r\\n' $path >&$connection; done; sleep 0.2`);
-assertEqual(await descriptors() > usual, true);
+await check(async () => await descriptors() > usual, true);
 while (cancelled < 4 || await descriptors() > usual) await ops.internal_sleep(50);
 
 // A request's stream is sent again where it was copied from another that still has it.
 const upload = new Request(`http://127.0.0.1:${port}/moved`, { method: "POST", duplex: "half", body: stream("ab", "c") });
-assertEqual(await (await fetch(upload)).text(), "POST null abc");
-assertEqual(await upload.text(), "abc");
+await check(async () => await (await fetch(upload)).text(), "POST null abc");
+await check(() => upload.text(), "abc");
 ops.tcp_listener_close("0");  // so serve() ends

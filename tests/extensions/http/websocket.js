@@ -1,6 +1,6 @@
 // Both ends of WebSockets, in one program.
 import { serve, upgradeWebSocket } from "quillmere:http";
-import { assertEqual, assertThrows } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 let listens;
 const listening = new Promise(resolve => listens = resolve), served = [];
@@ -50,25 +50,25 @@ const talk = (url, sent, protocols) => new Promise(resolve => {
 });
 
 const sizes = [0, 125, 126, 65535, 65536, 1000000];
-assertEqual(await talk(address, sizes.map(size => "x".repeat(size))),
+await check(() => talk(address, sizes.map(size => "x".repeat(size))),
     `open ; ${sizes.map(size => `text ${size} ${"x".repeat(Math.min(size, 5))}`).join("; ")}; close 4000 bye true`);
-assertEqual(await talk(`${address}/a?b`, ["hé", new Uint8Array([1, 2, 3]).subarray(1), new Blob(["blob"]), 5], ["other", "chat"]),
+await check(() => talk(`${address}/a?b`, ["hé", new Uint8Array([1, 2, 3]).subarray(1), new Blob(["blob"]), 5], ["other", "chat"]),
     "open chat; text 2 hé; bytes 2; bytes 4; text 1 5; close 4000 bye true");
-assertEqual(await talk(address, ["leave"]), "open ; close 3001 left true");
-assertEqual(await talk(address, []), "open ; close 1000  true");
-assertEqual(await talk(`${address}/plain`, []), "error WebSocket handshake rejected (HTTP 200); close 1006  false");
-assertEqual(served.join("; "), "4000 bye true; 4000 bye true; 3001 left true; 1005  true");
+await check(() => talk(address, ["leave"]), "open ; close 3001 left true");
+await check(() => talk(address, []), "open ; close 1000  true");
+await check(() => talk(`${address}/plain`, []), "error WebSocket handshake rejected (HTTP 200); close 1006  false");
+check(() => served.join("; "), "4000 bye true; 4000 bye true; 3001 left true; 1005  true");
 
-assertThrows(() => new WebSocket("http://a/"), "SyntaxError: The URL's scheme must be either 'ws' or 'wss'. 'http:' is not allowed.");
-assertThrows(() => new WebSocket(address, "a b"), "SyntaxError: The subprotocol 'a b' is invalid.");
-assertThrows(() => new WebSocket(address, ["a", "A"]), "SyntaxError: The subprotocol 'A' is invalid.");
+check(() => new WebSocket("http://a/"), "SyntaxError: The URL's scheme must be either 'ws' or 'wss'. 'http:' is not allowed.");
+check(() => new WebSocket(address, "a b"), "SyntaxError: The subprotocol 'a b' is invalid.");
+check(() => new WebSocket(address, ["a", "A"]), "SyntaxError: The subprotocol 'A' is invalid.");
 const socket = new WebSocket(address);
-assertThrows(() => socket.send(""), "InvalidStateError: WebSocket is still in CONNECTING state.");
-assertThrows(() => socket.close(1001),
+check(() => socket.send(""), "InvalidStateError: WebSocket is still in CONNECTING state.");
+check(() => socket.close(1001),
     "InvalidAccessError: The close code must be either 1000, or between 3000 and 4999. 1001 is neither.");
-assertThrows(() => socket.close(3000, "x".repeat(124)), "SyntaxError: Close reason must not exceed 123 bytes.");
+check(() => socket.close(3000, "x".repeat(124)), "SyntaxError: Close reason must not exceed 123 bytes.");
 socket.close();
-assertEqual(socket.readyState, WebSocket.CLOSED);
+check(() => socket.readyState, WebSocket.CLOSED);
 
 /// Frames as they stand on the wire, against a server's socket.
 const speak = async (...frames) => {
@@ -77,7 +77,7 @@ const speak = async (...frames) => {
     await ops.tcp_write_async(id, ask);
     let head = "";
     while (!head.endsWith("\r\n\r\n")) head += await ops.tcp_read_async(id, "1");
-    assertEqual(head, "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
+    check(() => head, "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
         + "Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n\r\n");
     for (const byte of frames.join("").match(/../g)) await ops.tcp_write_async_hex(id, byte);
     let reply = "";
@@ -89,9 +89,9 @@ const mask = "00000000", close = `8880${mask}`;
 const masked = "Client frames must be masked", tooLong = "The message is too long";
 const closing = (code, reason) => `88${(reason.length + 2).toString(16).padStart(2, "0")}${code.toString(16).padStart(4, "0")}`
     + [...reason].map(letter => letter.charCodeAt().toString(16)).join("");
-assertEqual(await speak(`0181${mask}61`, `8981${mask}70`, `0081${mask}62`, `8081${mask}63`, close), "8a0170" + "8103616263" + "880203e8");
-assertEqual(await speak("8101" + "61"), closing(1002, masked));
-assertEqual(await speak(`82ff${"00".repeat(3)}01${"00".repeat(4)}${mask}`), closing(1009, tooLong));
-assertEqual(await answered, "message");
+await check(() => speak(`0181${mask}61`, `8981${mask}70`, `0081${mask}62`, `8081${mask}63`, close), "8a0170" + "8103616263" + "880203e8");
+await check(() => speak("8101" + "61"), closing(1002, masked));
+await check(() => speak(`82ff${"00".repeat(3)}01${"00".repeat(4)}${mask}`), closing(1009, tooLong));
+await check(() => answered, "message");
 quiet.close();
 __quillmere__.tcp_listener_close("0");  // so serve() ends

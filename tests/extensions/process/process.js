@@ -2,27 +2,27 @@
 import { Command } from "quillmere:command";
 import { addSignalListener, args, cwd, env, execPath, removeSignalListener, version } from "quillmere:process";
 import { writeTextFileSync } from "quillmere:fs";
-import { assertEqual, assertThrows } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 
-assertEqual(args.length, 0);
-assertEqual(/^\d+\.\d+\.\d+$/.test(version), true);
-assertEqual(new URL(import.meta.url).pathname.startsWith(cwd()), true);
+check(() => args.length, 0);
+check(() => /^\d+\.\d+\.\d+$/.test(version), true);
+check(() => new URL(import.meta.url).pathname.startsWith(cwd()), true);
 
 env.set("QUILLMERE_TEST", "é=1");
-assertEqual(env.get("QUILLMERE_TEST"), "é=1");
-assertEqual(env.keys().includes("QUILLMERE_TEST"), true);
-assertEqual(new Command("sh", { args: ["-c", "echo $QUILLMERE_TEST"] }).outputSync().stdout, "é=1\n");
+check(() => env.get("QUILLMERE_TEST"), "é=1");
+check(() => env.keys().includes("QUILLMERE_TEST"), true);
+check(() => new Command("sh", { args: ["-c", "echo $QUILLMERE_TEST"] }).outputSync().stdout, "é=1\n");
 env.remove("QUILLMERE_TEST");
-assertEqual(env.get("QUILLMERE_TEST"), undefined);
+check(() => env.get("QUILLMERE_TEST"), undefined);
 for (const name of ["", "A=B", "A\0"]) {
-    assertEqual(env.get(name), undefined);
-    assertThrows(() => env.set(name, "x"), "Error: Invalid argument (os error 22)");
+    check(() => env.get(name), undefined);
+    check(() => env.set(name, "x"), "Error: Invalid argument (os error 22)");
 }
 
 const handler = () => {};
-assertThrows(() => addSignalListener("SIGINT", 42), "TypeError: Handler must be a function");
-for (let i = 0; i < 2; i++) assertThrows(() => addSignalListener("SIGTERM", handler), "TypeError: Unsupported signal: SIGTERM");
+check(() => addSignalListener("SIGINT", 42), "TypeError: Handler must be a function");
+for (let i = 0; i < 2; i++) check(() => addSignalListener("SIGTERM", handler), "TypeError: Unsupported signal: SIGTERM");
 removeSignalListener("SIGTERM", handler);
 addSignalListener("SIGBREAK", handler);
 removeSignalListener("SIGBREAK", handler);
@@ -34,11 +34,11 @@ withFolder(folder => {
         return `${signal ?? code} ${stdout}${stderr}`;
     };
     for (const [code, status] of [["", 0], ["2", 2], ["3.7", 3], ["'5'", 5], ["'abc'", 0], ["4294967297", 1]]) {
-        assertEqual(run(`setInterval(() => {}, 1000); console.log("x"); process.exit(${code})`), `${status} x\n`, code);
+        check(() => run(`setInterval(() => {}, 1000); console.log("x"); process.exit(${code})`), `${status} x\n`, code);
     }
-    assertEqual(run("console.log(process.args.join())", "a b", "--x"), "0 a b,--x\n");
+    check(() => run("console.log(process.args.join())", "a b", "--x"), "0 a b,--x\n");
     // Each signal runs all handlers; without any, it ends the program.
-    assertEqual(run(`
+    check(() => run(`
         const kill = () => __quillmere__.internal_command_output_sync("sh", JSON.stringify({ args: ["-c", "kill -INT $PPID"] }));
         let count = 0;
         const first = () => { console.log("first"); throw new Error("oops"); };

@@ -2,7 +2,7 @@
 import { Command } from "quillmere:command";
 import { writeTextFileSync } from "quillmere:fs";
 import { execPath } from "quillmere:process";
-import { assertEqual } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 
 withFolder(folder => {
@@ -16,15 +16,15 @@ withFolder(folder => {
         stdout.writeLine(stdin.readLine());
         for (let size; (size = await stdin.read(p)) !== null;) stdout.writeSync(p.subarray(0, size));
         stdout.write(String(await stdin.read(p)));`;
-    assertEqual(run(readAll, "printf 'one\\r\\n\\ntwo three' | CHILD"), "one\n\ntwo threenull");
-    assertEqual(run("console.log(await stdin.read(new Uint8Array(16)))", "head -c 100 /dev/zero | CHILD"), "16\n");
-    assertEqual(run("let n = 0; for await (const chunk of stdin.readable) n += chunk.length; console.log(n)", "head -c 300000 /dev/zero | CHILD"), "300000\n");
-    assertEqual(run("console.log(stdin.isTerminal(), stdout.isTerminal(), stderr.isTerminal())", "CHILD </dev/null 2>/dev/null"), "false false false\n");
-    assertEqual(run("for (const f of [() => stdin.setRaw(true), consoleSize]) try { f() } catch (e) { console.log(`${e}`) }",
+    check(() => run(readAll, "printf 'one\\r\\n\\ntwo three' | CHILD"), "one\n\ntwo threenull");
+    check(() => run("console.log(await stdin.read(new Uint8Array(16)))", "head -c 100 /dev/zero | CHILD"), "16\n");
+    check(() => run("let n = 0; for await (const chunk of stdin.readable) n += chunk.length; console.log(n)", "head -c 300000 /dev/zero | CHILD"), "300000\n");
+    check(() => run("console.log(stdin.isTerminal(), stdout.isTerminal(), stderr.isTerminal())", "CHILD </dev/null 2>/dev/null"), "false false false\n");
+    check(() => run("for (const f of [() => stdin.setRaw(true), consoleSize]) try { f() } catch (e) { console.log(`${e}`) }",
         "CHILD </dev/null 2>/dev/null"),
     "NotSupported: stdin is not a terminal\nNotSupported: consoleSize needs a terminal\n");
     // A stream that nobody reads any more does not hold up the end.
-    assertEqual(run("const r = stdin.readable.getReader(); const p = r.read(); await r.cancel(); console.log((await p).done)", "coproc sleep 1000 2>/dev/null; CHILD <&${COPROC[0]}; kill $COPROC_PID"), "true\n");
+    check(() => run("const r = stdin.readable.getReader(); const p = r.read(); await r.cancel(); console.log((await p).done)", "coproc sleep 1000 2>/dev/null; CHILD <&${COPROC[0]}; kill $COPROC_PID"), "true\n");
 
     // Each key is pressed once the child waits for it.
     const press = (key, file) => `for i in {1..1000}; do [ -e '${folder}/${file}' ] && break; sleep 0.05; done; printf '${key}'`;
@@ -39,5 +39,5 @@ withFolder(folder => {
             await stdin.read(p);
             console.log(p[0]);
         }`;
-    assertEqual(run(keys.replace("CBREAK", "false"), terminal).replaceAll("\r", ""), "70 20\n97\n3\n");
+    check(() => run(keys.replace("CBREAK", "false"), terminal).replaceAll("\r", ""), "70 20\n97\n3\n");
 });
