@@ -8,12 +8,12 @@
 #include <cerrno>
 #include <cstdint>
 #include <cstring>
+#include <list>
+#include <map>
 #include <mutex>
 #include <new>
 #include <utility>
 #include <vector>
-
-#include "support/check.h"
 
 namespace quor {
 
@@ -75,37 +75,168 @@ std::byte* take_near(std::size_t bytes) {
     });
 }
 
-}
-
-std::size_t largest_range() {
+/// Enough for whatever must fit into the machine's memory.
+std::size_t largest_need() {
     static const std::size_t pages = sysconf(_SC_PHYS_PAGES), bytes = std::bit_ceil(pages * sysconf(_SC_PAGESIZE));
     return bytes;
 }
 
-AddressRange::AddressRange(std::size_t bytes) {
+/// What a small range takes out of the memory that they share.
+std::size_t near_bytes(std::size_t bytes) { return (bytes + huge_page + huge_page - 1) & ~(huge_page - 1); }
+
+constexpr std::size_t first_piece = 16 << 10, small_bytes = 256 << 10;
+
+/// Puts fresh memory in the place of used one.
+bool renew(std::byte* data, std::size_t bytes) {
+    if (mmap(data, bytes, readable, lazy | MAP_FIXED, -1, 0) == MAP_FAILED) return false;
+    madvise(data, bytes, MADV_NOHUGEPAGE);
+    return true;
+}
+
+/// `small_bytes` before the next border of huge pages. There ranges begin: their first pages are small, the others huge.
+std::byte* align(void* place) {
+    const auto address = std::bit_cast<std::uintptr_t>(place);
+    return std::bit_cast<std::byte*>(((address + small_bytes + huge_page - 1) & ~(huge_page - 1)) - small_bytes);
+}
+
+}
+
+/// Address space in equal parts that ranges share. A range has a place in every part, at the same distance from its
+/// front.
+struct SharedSpace {
+    std::size_t parts, part_bytes;
+    std::size_t usable = part_bytes;                 // of each part, from its front on
+    std::byte* data = nullptr;                       // null: the system refuses
+    std::map<std::size_t, std::size_t> ranges = {};  // where each begins, and the bytes that it has claimed
+
+    SharedSpace(std::size_t parts, std::size_t part_bytes) : parts(parts), part_bytes(part_bytes) {}
+    SharedSpace(const SharedSpace&) = delete;
+    ~SharedSpace() {
+        if (!data) return;
+        if (usable == part_bytes) munmap(data, parts * part_bytes);
+        for (std::size_t part = 0; usable < part_bytes && part < parts; ++part)
+            munmap(data + part * part_bytes, usable);
+    }
+
+    /// Reserves it as a whole, if the system has `others` more.
+    bool reserve(std::size_t others);
+    /// Where the system refuses so much, only the fronts of the parts: half of each, and so on.
+    bool reserve_fronts();
+
+    /// How far a range can grow: to the next one.
+    std::size_t room(std::map<std::size_t, std::size_t>::iterator range) const {
+        const auto next = std::next(range);
+        return (next == ranges.end() ? usable : next->first) - range->first;
+    }
+
+private:
+    bool reserve_fronts(std::byte* place);
+};
+
+namespace {
+
+constexpr std::size_t space_bytes = std::size_t{64} << 30, smallest_claim = 2 * huge_page;
+
+std::mutex spaces_mutex;
+std::list<SharedSpace>& spaces = *new std::list<SharedSpace>;  // never destroyed: threads may end later
+
+struct Place {
+    SharedSpace* space = nullptr;
+    std::size_t start = 0, room = smallest_claim - 1;
+};
+
+/// Where a new range has most room without taking what others have claimed.
+Place find_place(std::size_t parts) {
+    Place best;
+    for (SharedSpace& space : spaces) {
+        if (space.parts != parts) continue;
+        const auto consider = [&](std::size_t start, std::size_t end) {
+            if (end - start > best.room) best = {&space, start, end - start};
+        };
+        consider(0, space.ranges.begin()->first);
+        for (auto range = space.ranges.begin(); range != space.ranges.end(); ++range) {
+            const std::size_t room = space.room(range), half = std::bit_ceil(room) / 2;
+            if (range->second <= half) consider(range->first + half, range->first + room);
+        }
+    }
+    return best;
+}
+
+}
+
+bool SharedSpace::reserve(std::size_t others) {
+    const std::size_t bytes = parts * part_bytes;
+    void* const mapping = mmap(nullptr, bytes + others, readable, lazy, -1, 0);
+    if (mapping == MAP_FAILED) return false;
+    // At the upper end: the system maps from above, and what is free stays in one piece.
+    const auto start = static_cast<std::byte*>(mapping), end = start + bytes + others;
+    data = align(end - bytes - huge_page);
+    munmap(start, data - start);
+    munmap(data + bytes, end - (data + bytes));
+    madvise(data, bytes, MADV_NOHUGEPAGE);
+    return true;
+}
+
+bool SharedSpace::reserve_fronts() {
+    void* const probe = mmap(nullptr, page, PROT_NONE, lazy, -1, 0);
+    if (probe == MAP_FAILED) return false;
+    munmap(probe, page);
+    std::byte* const highest = align(probe) - huge_page;
+    while ((usable /= 2) >= smallest_claim) {
+        // Below all that is there already; whatever else comes to lie between the fronts later does no harm.
+        for (std::size_t tries = 1; tries <= 64; ++tries) {
+            if (reserve_fronts(highest - tries * parts * part_bytes)) return true;
+            if (errno == ENOMEM) break;
+        }
+    }
+    return false;
+}
+
+bool SharedSpace::reserve_fronts(std::byte* place) {
+    for (std::size_t part = 0; part < parts; ++part) {
+        std::byte* const front = place + part * part_bytes;
+        if (mmap(front, usable, readable, lazy | MAP_FIXED_NOREPLACE, -1, 0) == front) continue;
+        const int reason = errno;
+        while (part--) munmap(place + part * part_bytes, usable);
+        errno = reason;
+        return false;
+    }
+    usable /= 2;  // others need address space, too
+    for (std::size_t part = 0; part < parts; ++part) {
+        munmap(place + part * part_bytes + usable, usable);
+        madvise(place + part * part_bytes, usable, MADV_NOHUGEPAGE);
+    }
+    data = place;
+    return true;
+}
+
+AddressRange::AddressRange(std::size_t bytes, std::size_t parts) : size_(std::bit_ceil(bytes)) {  // see grow()
     constexpr std::size_t largest_near = 64 << 20;
-    if (bytes <= largest_near) {
-        mapped_ = (bytes + huge_page + huge_page - 1) & ~(huge_page - 1);
-        mapping_ = take_near(mapped_);
-        near_ = mapping_;
-        size_ = bytes;
-    }
-    if (!near_) {
-        for (size_ = bytes; size_ >= page; size_ /= 2) {
-            mapped_ = size_ + 2 * huge_page;
-            mapping_ = mmap(nullptr, mapped_, readable, lazy, -1, 0);
-            if (mapping_ != MAP_FAILED) break;
+    if (parts == 1 && size_ <= largest_near) {
+        for (; size_ >= page; size_ /= 2) {  // or half of it, and so on
+            std::byte* const mapping = take_near(near_bytes(size_));
+            if (!mapping) continue;
+            data_ = align(mapping), claimed_ = size_;
+            return;
         }
-        if (mapping_ == MAP_FAILED) throw std::bad_alloc();
-        if (size_ < bytes) {  // others need address space, too
-            const std::size_t rest = size_ / 2 & ~(page - 1);
-            size_ -= rest, mapped_ -= rest;
-            munmap(static_cast<std::byte*>(mapping_) + mapped_, rest);
-        }
-        madvise(mapping_, mapped_, MADV_NOHUGEPAGE);
+        throw std::bad_alloc();
     }
-    const auto start = std::bit_cast<std::uintptr_t>(mapping_);
-    data_ = std::bit_cast<std::byte*>(((start + small_bytes + huge_page - 1) & ~(huge_page - 1)) - small_bytes);
+    const std::lock_guard lock(spaces_mutex);
+    Place place = find_place(parts);
+    if (place.room < std::min(size_, largest_need())) {
+        // Half of the address space is for others: buffers, stacks, libraries.
+        spaces.emplace_back(parts, std::max(size_, space_bytes / parts));
+        SharedSpace& added = spaces.back();
+        if (added.reserve(spaces.size() * space_bytes) || (!place.space && added.reserve_fronts())) {
+            place = {&added, 0, added.usable};
+        } else {
+            spaces.pop_back();
+        }
+    }
+    if (!place.space) throw std::bad_alloc();
+    space_ = place.space;
+    space_->ranges.emplace(place.start, 0);
+    data_ = space_->data + place.start;
 }
 
 AddressRange::AddressRange(AddressRange&& other) noexcept { *this = std::move(other); }
@@ -113,73 +244,58 @@ AddressRange::AddressRange(AddressRange&& other) noexcept { *this = std::move(ot
 AddressRange& AddressRange::operator=(AddressRange&& other) noexcept {
     std::swap(data_, other.data_);
     std::swap(size_, other.size_);
-    std::swap(mapping_, other.mapping_);
-    std::swap(mapped_, other.mapped_);
-    std::swap(near_, other.near_);
+    std::swap(claimed_, other.claimed_);
+    std::swap(space_, other.space_);
     return *this;
 }
 
 AddressRange::~AddressRange() {
     if (!data_) return;
-    if (!near_) {
-        munmap(mapping_, mapped_);
-    } else if (mmap(mapping_, mapped_, readable, lazy | MAP_FIXED, -1, 0) != MAP_FAILED) {
-        madvise(mapping_, mapped_, MADV_NOHUGEPAGE);
-        ranges.give_back(static_cast<std::byte*>(mapping_), mapped_);
+    if (!space_) {
+        std::byte* const mapping = data_ + small_bytes - huge_page;
+        if (renew(mapping, near_bytes(size_))) ranges.give_back(mapping, near_bytes(size_));
+        return;
     }
-}
-
-void AddressRange::populate(std::size_t from, std::size_t bytes) {
-    if (from + bytes <= size_) madvise(data_ + from, bytes, MADV_POPULATE_WRITE);  // older systems refuse it
-}
-
-void AddressRange::use_huge_pages(std::size_t from, std::size_t end) {
-    // Each part begins `small_bytes` before a border of huge pages, so the last one before the next part stays as it
-    // is.
-    if (end != size_) end -= huge_page;
-    from += small_bytes;
-    if (from < end) madvise(data_ + from, end - from, MADV_HUGEPAGE);
-}
-
-PartedRange::PartedRange(std::size_t parts, std::size_t part_bytes)
-    : parts_(parts), part_bytes_(part_bytes), usable_(part_bytes), whole_(size()) {
-    data_ = whole_.data();
-    if (whole_.size() == size()) return;
-    whole_ = {};
-    void* const probe = mmap(nullptr, page, PROT_NONE, lazy, -1, 0);
-    munmap(probe, page);
-    const auto highest = static_cast<std::byte*>(probe) - (std::bit_cast<std::uintptr_t>(probe) & (huge_page - 1));
-    while ((usable_ /= 2) >= huge_page) {
-        // Below all that is there already; whatever else comes to lie between the fronts later does no harm.
-        for (std::size_t tries = 1; tries <= 64; ++tries) {
-            if (reserve_fronts(highest - tries * size())) return;
-            if (errno == ENOMEM) break;
-        }
+    for (std::size_t part = 0; claimed_ && part < space_->parts; ++part) {
+        if (!renew(data_ + part * space_->part_bytes, claimed_)) return;
     }
-    throw std::bad_alloc();
+    const std::lock_guard lock(spaces_mutex);
+    space_->ranges.erase(data_ - space_->data);
+    if (space_->ranges.empty()) spaces.remove_if([this](const SharedSpace& space) { return &space == space_; });
 }
 
-bool PartedRange::reserve_fronts(std::byte* place) {
-    for (std::size_t part = 0; part < parts_; ++part) {
-        std::byte* const front = place + part * part_bytes_;
-        if (mmap(front, usable_, readable, lazy | MAP_FIXED_NOREPLACE, -1, 0) == front) continue;
-        const int reason = errno;
-        while (part--) munmap(place + part * part_bytes_, usable_);
-        errno = reason;
-        return false;
+std::size_t AddressRange::room() const {
+    if (!space_) return size_;
+    const std::lock_guard lock(spaces_mutex);
+    return space_->room(space_->ranges.find(data_ - space_->data));
+}
+
+void AddressRange::claim(std::size_t bytes) {
+    if (bytes > size_) throw std::bad_alloc();
+    const std::size_t least = std::bit_ceil(bytes), wanted = std::max(2 * least, smallest_claim);
+    if (!space_ || wanted <= claimed_) return;
+    const std::lock_guard lock(spaces_mutex);
+    const auto range = space_->ranges.find(data_ - space_->data);
+    const std::size_t most = std::bit_floor(space_->room(range));
+    if (least > most) throw std::bad_alloc();
+    range->second = claimed_ = std::min(wanted, most);
+}
+
+void AddressRange::pass_power_of_two(std::size_t before, std::size_t after, std::size_t part) {
+    claim(after);
+    std::byte* const from = data_ + (space_ ? part * space_->part_bytes : 0);
+    for (std::size_t piece = first_piece; piece <= small_bytes; piece *= 4) {
+        const std::size_t start = piece == first_piece ? 0 : piece / 4;
+        if (before <= start && after > start && piece <= claimed_)
+            madvise(from + start, piece - start, MADV_POPULATE_WRITE);  // older systems refuse it
     }
-    usable_ /= 2;  // others need address space, too
-    for (std::size_t part = 0; part < parts_; ++part) munmap(place + part * part_bytes_ + usable_, usable_);
-    data_ = place;
-    return true;
-}
-
-PartedRange::~PartedRange() {
-    for (std::size_t part = 0; !whole_ && part < parts_; ++part) munmap(data_ + part * part_bytes_, usable_);
+    // The next range begins within the last huge page, which so stays as it is.
+    const std::size_t end = space_ ? claimed_ : near_bytes(size_);
+    if (after > small_bytes) madvise(from + small_bytes, end - huge_page, MADV_HUGEPAGE);
 }
 
 void GrowingRange::open(std::size_t bytes, bool fixed) {
-    size_ = std::min(bytes, largest_range());
+    size_ = bytes;
     if (!fixed) {
         window_ = windows.take(window_bytes, []() -> std::pair<std::byte*, std::size_t> {
             std::byte* const block = take_near(huge_page);
@@ -205,15 +321,16 @@ void GrowingRange::leave_window() {
     // Shared memory can lie at two places at once: at the front of the range and, instead of the old memory, in the
     // window.
     AddressRange range(size_);
+    range.claim(window_bytes);
     void* const shared = mmap(nullptr, window_bytes, readable, MAP_SHARED | MAP_ANONYMOUS | MAP_POPULATE, -1, 0);
     if (shared == MAP_FAILED) throw std::bad_alloc();
     std::memcpy(shared, window_, window_bytes);
     constexpr int there = MREMAP_MAYMOVE | MREMAP_FIXED;
-    if (mremap(shared, 0, window_bytes, there, range.data()) == MAP_FAILED) {
+    if (mremap(shared, 0, window_bytes, there, range.data()) == MAP_FAILED ||
+        mremap(shared, window_bytes, window_bytes, there, window_) == MAP_FAILED) {
         munmap(shared, window_bytes);
         throw std::bad_alloc();
     }
-    QUOR_CHECK(mremap(shared, window_bytes, window_bytes, there, window_) != MAP_FAILED);
     madvise(range.data(), window_bytes, MADV_POPULATE_WRITE);
     range_ = std::move(range);
 }

@@ -83,14 +83,15 @@ std::size_t count_processors() {
     return std::min(static_cast<std::size_t>(count), most_markers);
 }
 
-Marking begin_marking(const Agent& agent, Heap& heap) {
+/// Null: no address space is left for the list of what it finds.
+std::unique_ptr<Marking> begin_marking(const Agent& agent, Heap& heap) try {
     // Stress mode shares the little that there is now and then.
-    if (agent.stress) return heap.collections % 64 == 0 ? Marking(heap, 3, 8, 0) : Marking(heap, 1);
+    if (agent.stress && heap.collections % 64 == 0) return std::make_unique<Marking>(heap, 3, 8, 0);
     constexpr std::int64_t small = 8 << 20;
-    if (heap.used() < small) return Marking(heap, 1);
+    if (agent.stress || heap.used() < small) return std::make_unique<Marking>(heap, 1);
     static const std::size_t processors = count_processors();
-    return Marking(heap, processors);
-}
+    return std::make_unique<Marking>(heap, processors);
+} catch (const std::bad_alloc&) { return nullptr; }
 
 /// A pool moves when it is large and so empty that to pass over it takes longer than to rewrite the handles of all that
 /// lives.
@@ -103,10 +104,12 @@ bool worth_moving(const Pool<Record>& pool, std::size_t living) {
 }
 
 void Agent::collect() noexcept {
+    const std::unique_ptr<Marking> begun = begin_marking(*this, heap);
+    if (!begun) return heap.put_off_collection();
+    Marking& marking = *begun;
     heap.for_each_pool([](auto& pool) { pool.begin_marking(); });
     heap.slots.begin_marking();
 
-    Marking marking = begin_marking(*this, heap);
     RootVisitor<Marker> root_marker(marking.first());
     for_each_root(root_marker);
     marking.finish();
@@ -171,7 +174,7 @@ void Agent::collect() noexcept {
             });
         }
     });
-    heap.finish_collection(owned, marking.runs_out());
+    heap.finish_collection(owned);
 }
 
 }

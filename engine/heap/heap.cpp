@@ -94,7 +94,19 @@ void Heap::rebuild_tables() {
     });
 }
 
-void Heap::finish_collection(std::int64_t owned, bool runs_out) {
+std::size_t Heap::count_places() {
+    std::size_t sum = slots.count_places();
+    for_each_pool([&](const auto& pool) { sum += pool.end(); });
+    return sum;
+}
+
+void Heap::put_off_collection() {
+    full_budget_ += smallest_budget - budget_;
+    budget_ = smallest_budget;
+    runs_out_ = true;
+}
+
+void Heap::finish_collection(std::int64_t owned) {
     ++collections;
     last_key = fresh_key = 0;
     std::int64_t survived = owned + owned_bytes;
@@ -105,7 +117,7 @@ void Heap::finish_collection(std::int64_t owned, bool runs_out) {
     const std::int64_t room = std::max(limit() - survived, limit() / 16);
     budget_ = std::max(smallest_budget, std::min({survived, room, static_cast<std::int64_t>(use.room / 2)}));
     full_budget_ = survived + budget_;
-    runs_out_ = runs_out || use.runs_out;
+    runs_out_ = use.runs_out;
 }
 
 }

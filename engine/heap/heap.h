@@ -140,8 +140,12 @@ struct Heap {
     /// Tables that find records by hash, after records moved.
     void rebuild_tables();
     /// Settles when the next collection is due: after as many new bytes as survived, at least 2 MiB. `owned`: by the
-    /// living records. `runs_out`: the next marking could lack room.
-    void finish_collection(std::int64_t owned, bool runs_out);
+    /// living records.
+    void finish_collection(std::int64_t owned);
+    /// Instead of a collection that finds no address space: the heap is full, and after 2 MiB more it is tried again.
+    void put_off_collection();
+    /// At least as many as there are records and slot arrays.
+    std::size_t count_places();
     std::vector<AddressRange> mark_lists;  // of each thread that marks, see marker.h
     std::size_t most_marked = 0;           // records and environments that they have held
 
@@ -153,7 +157,7 @@ private:
     std::int64_t budget_ = smallest_budget;       // bytes until the next collection
     std::int64_t full_budget_ = smallest_budget;  // budget_ and used() together
     std::atomic<std::int64_t> floor_ = 0;         // below it a collection is due
-    bool runs_out_ = false;                       // of slots, or of room to mark
+    bool runs_out_ = false;                       // of address space
     std::array<AnyPool*, 256> by_tag_{};
 };
 

@@ -6,8 +6,6 @@ namespace quor {
 
 namespace {
 
-std::size_t list_bytes() { return std::min((std::size_t{1} << 32) * sizeof(Value), largest_range()); }
-
 /// When one word of a site is dead, the whole site is forgotten.
 void clear_site(const Heap& heap, Instruction& instruction) {
     const Op op = static_cast<Op>(instruction.opcode);
@@ -42,8 +40,7 @@ Marking::Marking(Heap& heap, std::size_t threads, std::size_t worth_giving, std:
     : worth_giving(worth_giving), many(many), heap_(heap), most_threads_(threads) {
     markers_.reserve(threads);
     if (heap.mark_lists.size() < threads) heap.mark_lists.resize(threads);
-    if (!heap.mark_lists[0]) heap.mark_lists[0] = AddressRange(list_bytes());
-    markers_.push_back(std::make_unique<Marker>(*this, heap, heap.mark_lists[0]));
+    add_marker();
 }
 
 Marking::~Marking() {
@@ -55,6 +52,15 @@ Marking::~Marking() {
         heap_.most_marked = 0;
     }
     heap_.most_marked = std::max(heap_.most_marked, reached);
+}
+
+void Marking::add_marker() {
+    constexpr std::size_t usual_bytes = 64 << 20;
+    AddressRange& list = heap_.mark_lists[markers_.size()];
+    const std::size_t needed = (heap_.count_places() + Marker::piece) * sizeof(Value);
+    if (list.size() < needed) list = AddressRange(std::max(2 * needed, usual_bytes));
+    list.claim(needed);
+    markers_.push_back(std::make_unique<Marker>(*this, heap_, list));
 }
 
 void Marking::finish() {
@@ -94,12 +100,7 @@ void Marking::start_thread() {
     const std::size_t next = helpers_.size() + 1;
     if (next >= threads_) return;
     try {
-        if (markers_.size() == next) {
-            AddressRange& memory = heap_.mark_lists[next];
-            if (!memory) memory = AddressRange(list_bytes());
-            if (memory.size() < list_bytes()) throw std::bad_alloc();
-            markers_.push_back(std::make_unique<Marker>(*this, heap_, memory));
-        }
+        if (markers_.size() == next) add_marker();
         helpers_.emplace_back([&marker = *markers_[next]] { marker.follow_with_others(); });
         ++open_;  // until it asks for work
     } catch (const std::exception&) {
@@ -136,10 +137,6 @@ std::size_t Marking::count_reached() const {
     std::size_t sum = 0;
     for (const auto& marker : markers_) sum += marker->reached().size();
     return sum;
-}
-
-bool Marking::runs_out() const {
-    return heap_.mark_lists[0].size() / sizeof(Value) / 2 < markers_[0]->reached().size();
 }
 
 std::int64_t Marking::owned_bytes() const {
@@ -207,8 +204,7 @@ void Marker::add_long(std::span<const Value> values) {
 }
 
 void Marker::make_room() {
-    if ((size_ + piece) * sizeof(Value) > memory_.size()) throw std::bad_alloc();  // no address space was left for more
-    memory_.grow(0, memory_.size(), size_ * sizeof(Value), size_ * sizeof(Value) + 1);
+    memory_.grow(size_ * sizeof(Value), (size_ + piece) * sizeof(Value));
     if (size_ == marking_.many) marking_.let_others_join();
     if (marking_.wants_work()) give_found();
 }

@@ -24,7 +24,8 @@ class Marker;
 class Marking {
 public:
     /// `threads`: that many may mark, the caller's included. `worth_giving`: words; to follow fewer takes less time
-    /// than to wake up another thread. `many`: records; when that many are found, others may join in.
+    /// than to wake up another thread. `many`: records; when that many are found, others may join in. Throws
+    /// std::bad_alloc where no address space is left for the list.
     Marking(Heap& heap, std::size_t threads, std::size_t worth_giving = 256, std::size_t many = 1 << 16);
     ~Marking();
 
@@ -39,8 +40,6 @@ public:
     std::size_t count_reached() const;
     /// Bytes that the living records own.
     std::int64_t owned_bytes() const;
-    /// Whether twice as many would not fit into the list: where the system gave little address space.
-    bool runs_out() const;
 
     // --- For the markers
 
@@ -62,6 +61,8 @@ public:
     void reach_key(Marker& marker, const void* record) const;
 
 private:
+    /// With a list that can hold all that there is.
+    void add_marker();
     void follow_all();
     void start_thread();
 

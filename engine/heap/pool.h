@@ -76,7 +76,7 @@ public:
     void begin_marking() {
         if (!records_) return;
         if (!marks) {
-            marks.open(range_.size() / sizeof(Record));
+            marks.open(range_bytes / sizeof(Record));
             marks.grow(0, end_);
         }
         marks.clear(end_);
@@ -144,7 +144,8 @@ private:
         limit_ = marks.find(true, next_, end_);
         if (next_ < limit_) return;
         next_ = limit_ = end_;
-        check_room((end_ + std::size_t{run}) * sizeof(Record), range_.size());
+        const std::size_t bytes = (end_ + std::size_t{run}) * sizeof(Record);
+        check_room(bytes, range_.room(bytes));
         make_room(end_ + run);
         limit_ = end_ += run;
         if constexpr (!std::is_trivially_copyable_v<Record>) {

@@ -10,7 +10,6 @@ namespace quor {
 
 namespace {
 
-constexpr std::size_t class_bytes = std::size_t{16} << 28;
 constexpr std::uint32_t few_classes_until = (128 << 10) / 16;  // units of one class
 // From this size on a block is a mapping of its own, whose untouched pages cost nothing. A process may have only some
 // 65,000 mappings, so smaller ones come from the C library.
@@ -21,7 +20,7 @@ void use_huge_pages(void* data, std::size_t bytes) { madvise(data, bytes, MADV_H
 
 }
 
-SlotStore::SlotStore() : range_(16, class_bytes), base_(range_.data()) {
+SlotStore::SlotStore() : range_(class_bytes, 16), base_(range_.data()) {
     // Word 0 is no array; but it may be marked, as the environment of what has none.
     classes_[0].next = classes_[0].limit = classes_[0].end = classes_[0].gap_end = 1;
 }
@@ -39,10 +38,9 @@ void SlotStore::open_piece(SizeClass& own, std::uint32_t size_class, std::uint32
         while (next < own.end && own.marks.test(next)) next += units;
         if (next >= own.end) {  // none left: open new memory
             next = own.end;
-            if ((std::size_t{own.end} + wanted) * 16 >= range_.usable()) throw std::bad_alloc();
+            range_.grow(next > 1 ? std::size_t{next} * 16 : 0, (std::size_t{next} + wanted) * 16, size_class);
             own.end = own.gap_end = next + wanted;
             if (own.end > few_classes_until) class_for_ = &classes<1>;
-            range_.grow(size_class, next > 1 ? std::size_t{next} * 16 : 0, std::size_t{own.end} * 16);
             if (own.marks) own.marks.grow(next, own.end);
             break;
         }
@@ -140,6 +138,12 @@ void SlotStore::sweep() {
     for (SizeClass& own : classes_) own.next = own.limit = own.gap_end = &own == &classes_[0] ? 1 : 0;
 }
 
+std::size_t SlotStore::count_places() const {
+    std::size_t sum = classes_[15].end;
+    for (std::size_t i = 0; i < sizes.size(); ++i) sum += classes_[i].end / (sizes[i] / 2);
+    return sum;
+}
+
 SlotStore::Use SlotStore::marked() const {
     std::size_t bytes = 0, most = 0;
     for (std::size_t i = 0; i < sizes.size(); ++i) {
@@ -151,8 +155,8 @@ SlotStore::Use SlotStore::marked() const {
     for (std::uint32_t place = 0; (place = large.marks.find(true, place, large.end)) < large.end; ++place) {
         bytes += capacity(Slots(15u << 28 | place)) * sizeof(Value);
     }
-    const std::size_t room = range_.usable() - most;
-    return {bytes, room, room < range_.usable() / 16};
+    const std::size_t room = range_.room(), left = room - most;
+    return {bytes, left, left < room / 16};
 }
 
 }

@@ -70,17 +70,19 @@ public:
     }
     bool is_marked(Slots slots) const { return classes_[slots.size_class()].marks.test(slots.number() & 0x0FFFFFFF); }
     void sweep();
+    /// Places for arrays that have been in use.
+    std::size_t count_places() const;
     /// Of the arrays that the last collection found alive; and what the fullest size class has left.
     struct Use {
         std::size_t bytes, room;
         bool runs_out;
     };
     Use marked() const;
-    /// The array that a place in the store belongs to, by its first byte; word 0 for memory elsewhere.
+    /// The array that a place in the store belongs to, by its first byte; word 0 for memory elsewhere, as that of large
+    /// arrays is.
     Slots slots_at(const void* place) const {
-        const auto distance = static_cast<const std::byte*>(place) - base_;
-        return distance >= 0 && std::size_t(distance) < range_.size() ? Slots(static_cast<std::uint32_t>(distance / 16))
-                                                                      : Slots();
+        const auto distance = static_cast<std::size_t>(static_cast<const std::byte*>(place) - base_);
+        return distance < sizes.size() * class_bytes ? Slots(static_cast<std::uint32_t>(distance / 16)) : Slots();
     }
 
 private:
@@ -93,6 +95,7 @@ private:
         std::uint32_t gap_end = 0;                   // of the gap that holds next; its rest is opened piece by piece
         Bitmap marks;                                // of the first unit of each array
     };
+    static constexpr std::size_t class_bytes = std::size_t{16} << 28;
     static constexpr std::uint32_t piece = 4096 / 16;  // units that are zeroed and opened at a time
 
     /// Size classes by half the count, rounded up: out of all, or out of every `step`th.
@@ -123,7 +126,7 @@ private:
     static Value* allocate_block(std::size_t count);
     static void free_block(LargeBlock& block);
 
-    PartedRange range_;
+    AddressRange range_;  // a part for each class
     std::byte* base_ = nullptr;
     std::array<SizeClass, 16> classes_;
 };

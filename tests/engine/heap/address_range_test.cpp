@@ -1,7 +1,10 @@
 #include "engine/heap/address_range.h"
 
 #include <gtest/gtest.h>
+#include <sys/mman.h>
 #include <sys/resource.h>
+
+#include <vector>
 
 using namespace quor;
 
@@ -27,19 +30,38 @@ TEST(GrowingRange, keeps_references_when_it_leaves_its_window) {
 }
 
 #ifndef QUILLMERE_CHECKED  // whose shadow memory takes more than any limit
-TEST(PartedRange, does_with_less_address_space) {
-    const auto use = [](std::size_t allowed) {
+TEST(AddressRange, shares_what_is_reserved) {
+    const auto use = [](std::size_t allowed, std::size_t parts) {
         const rlimit limit{allowed, allowed};
         if (setrlimit(RLIMIT_AS, &limit) != 0) std::_Exit(2);
-        constexpr std::size_t part = std::size_t{4} << 30;
-        const PartedRange range(16, part);
-        if (range.usable() >= part) std::_Exit(3);
-        for (std::size_t i = 0; i < 16; ++i)
-            range.data()[i * part] = range.data()[i * part + range.usable() - 1] = std::byte(1);
-        std::_Exit(AddressRange(part * 16) ? 0 : 4);  // something is left for others
+        const std::size_t part_bytes = (std::size_t{64} << 30) / parts;
+        std::vector<AddressRange> ranges;
+        const auto for_each_end = [&](auto&& visit) {
+            for (std::size_t i = 0; i < ranges.size() * parts; ++i) {
+                const AddressRange& range = ranges[i / parts];
+                const std::size_t end = (range.data() == ranges[0].data() ? 16 : 4) << 20;
+                std::byte* const part = range.data() + i % parts * part_bytes;
+                visit(part[0], std::byte(i)), visit(part[end - 1], std::byte(i));
+            }
+        };
+        for (int i = 0; i < 8; ++i) {
+            ranges.emplace_back(part_bytes, parts).claim(4 << 20);
+            ranges[0].claim(std::size_t(1 + i) << 21);  // grows while others come
+        }
+        for_each_end([](std::byte& place, std::byte value) { place = value; });
+        for_each_end([](std::byte& place, std::byte value) {
+            if (place != value) std::_Exit(3);
+        });
+        if (mmap(nullptr, allowed / 4, PROT_READ, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0) == MAP_FAILED) std::_Exit(4);
+        ranges.erase(ranges.begin() + 3);
+        ranges.emplace_back(part_bytes, parts).claim(4 << 20);
+        std::_Exit(std::to_integer<int>(ranges.back().data()[0]));  // fresh, where another was
     };
-    EXPECT_EXIT(use(std::size_t{61} << 30), testing::ExitedWithCode(0), "");
-    EXPECT_EXIT(use(std::size_t{6} << 30), testing::ExitedWithCode(0), "");
+    GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which has reserved nothing yet
+    for (const std::size_t parts : {1, 16}) {
+        for (const std::size_t gigabytes : {512, 100, 6})
+            EXPECT_EXIT(use(gigabytes << 30, parts), testing::ExitedWithCode(0), "") << parts << " " << gigabytes;
+    }
 }
 
 TEST(GrowingRange, does_with_less_address_space) {
