@@ -119,6 +119,7 @@ Frame* unwind(Agent& agent) {
     const bool may_catch = !agent.heap.is_stopped();
     for (;;) {
         Frame* frame = agent.frame;
+        frame->result = {};
         const Code& code = *frame->code;
         const auto running = static_cast<std::uint32_t>(frame->ip - code.instructions.data()) - 1;
         for (const Handler& handler : code.handlers) {

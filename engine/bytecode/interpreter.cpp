@@ -67,7 +67,8 @@ namespace quor {
             goto throwing;                       \
         result = answer_.take();                 \
     } while (false)
-/// An operation without a value. The result stays; meanwhile the frame keeps it.
+/// An operation without a value. The result stays; meanwhile the frame keeps it, and no longer: what the script lets go
+/// must not live on there.
 #define EFFECT(...)                                  \
     do {                                             \
         SAVE();                                      \
@@ -75,7 +76,7 @@ namespace quor {
         const ThrowOr<void> answer_ = (__VA_ARGS__); \
         if (answer_.threw()) [[unlikely]]            \
             goto throwing;                           \
-        result = frame->result;                      \
+        result = std::exchange(frame->result, {});   \
     } while (false)
 
 /// Compares with <, <=, > or >=, and hands the answer to DECIDE, which goes on elsewhere.
@@ -133,7 +134,7 @@ step:
         frame->ip = ip;
         frame->result = result;
         before_step(agent);
-        result = frame->result;
+        result = std::exchange(frame->result, {});
     }
     goto* labels[ip->opcode];
 #endif

@@ -416,7 +416,7 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
     const bool async = place->tag() == Tag::AsyncGenerator;
     Value& state = record[3];
     const Resume how = told(state);
-    frame->result = value;  // what return() told, should the inner iterator have no such method
+    const Scoped returned(agent, value);  // should the inner iterator have no such method
     const auto throw_closed = [&] { return agent.throw_type_error("iterator does not have a throw method"); };
     if (phase_of(state) == Closed) {
         if (how == Resume::Return) return value;
@@ -431,9 +431,9 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
         const Value answer = TRY(call_iterator(agent, record, how, value, gc));
         if (answer == finished) {
             if (how == Resume::Return) {
-                if (!async) return frame->result;
+                if (!async) return *returned;
                 state = mode(how, Closed);
-                return await(agent, place, frame->result, gc);
+                return await(agent, place, *returned, gc);
             }
             if (!async) {
                 TRY(end_iteration(agent, record, gc));

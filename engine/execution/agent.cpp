@@ -91,18 +91,6 @@ bool extend_stacks(Agent& agent, const Frame* frame, const Value* top) {
     return true;
 }
 
-namespace {
-
-/// Whether a frame that waits for a deeper one needs its result. A call brings its own; what an earlier frame left there
-/// would only be kept alive.
-bool needs_result(const Frame& frame) {
-    if (!frame.code || !frame.ip) return false;
-    const Op op = static_cast<Op>(frame.ip[-1].opcode);
-    return op != Op::CallFunction && op != Op::CallRegisters && op != Op::NewRegisters;
-}
-
-}
-
 void Agent::for_each_root(HandleVisitor& visitor) {
     for (Root* root = roots_; root; root = root->previous_) root->visit_(*root, visitor);
     for (Value& global : globals_) visitor(global);
@@ -118,7 +106,6 @@ void Agent::for_each_root(HandleVisitor& visitor) {
     std::fill(top, stack_limit, Value());
     for (Frame* each = frames; each <= frame; ++each) {
         Word environment = environment_word(each->environment);
-        if (each < frame && !needs_result(*each)) each->result = {};
         visitor(environment), visitor(each->result);
         if (each->entry & Frame::New) visitor(each->new_target);
         if (each->entry & Frame::Resumed) visitor(each->suspension);
