@@ -86,7 +86,7 @@ void resize_buffer(Agent& agent, Index<BufferHeapData> buffer, std::uint64_t len
         clear(record.block->data() + length, record.block->data() + before);
         ++buffer_epoch;
     }
-    record.owned.set(agent.heap, bytes_taken(length, record.block->maximum));
+    count_growth(agent, buffer);
 }
 
 void count_growth(Agent& agent, Index<BufferHeapData> buffer) {
