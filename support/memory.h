@@ -9,6 +9,10 @@ namespace quillmere {
 /// does.
 void take_memory_in_pieces();
 
+/// Gives back what the C library keeps for the calling thread, but for some megabytes. To be called where a thread ends
+/// that may have used much: the next one may take memory elsewhere.
+void give_memory_back();
+
 /// Tells the system that fresh memory will be filled. A large piece then lies on huge pages, each of which takes one
 /// fault where 512 small ones would take as many.
 void expect_filling(void* memory, std::size_t size);

@@ -9,6 +9,7 @@
 #include "engine/objects/operations.h"
 #include "io/files.h"
 #include "io/report.h"
+#include "support/memory.h"
 
 namespace quillmere {
 
@@ -130,6 +131,7 @@ bool start_worker(RuntimeOptions options) {
         const std::shared_ptr<Worker> worker = options->profile.worker;
         pthread_setname_np(pthread_self(), ("worker-" + std::to_string(worker->id)).substr(0, 15).c_str());
         run_worker(std::move(*options));
+        give_memory_back();
         worker->parent_inbox->post([parent = worker->parent, id = worker->id] {
             parent->loop.pending -= static_cast<std::uint32_t>(parent->states.get<Workers>().children.erase(id));
             dispatch(*parent, parent_function, id, {.texts = {"__cleanup__"}});
