@@ -35,7 +35,6 @@ void clip_to(cairo_t* cr, const Clip& clip) {
     clip.path.trace(cr, {});
     cairo_set_fill_rule(cr, clip.even_odd ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
     cairo_clip(cr);
-    cairo_set_fill_rule(cr, CAIRO_FILL_RULE_WINDING);
 }
 
 /// Gives the canvas a new context with the clips of all states.
@@ -139,6 +138,7 @@ cairo_t* begin(Canvas& canvas) {
     if (!state.transform.is_invertible()) return nullptr;
     if (state.global_composite_operation == Mode::Copy) clear_within_clip(cr);
     cairo_set_operator(cr, operators[static_cast<int>(state.global_composite_operation)]);
+    cairo_set_fill_rule(cr, CAIRO_FILL_RULE_WINDING);
     return cr;
 }
 
@@ -180,12 +180,17 @@ bool set_pen(cairo_t* cr, const State& state) {
     return true;
 }
 
+cairo_matrix_t to_cairo(const Transform& t) { return {t.a, t.b, t.c, t.d, t.e, t.f}; }
+
 /// Calls `use` with Cairo's matrix set to the transform.
 void with_matrix(cairo_t* cr, const Transform& transform, auto&& use) {
     const cairo_matrix_t matrix = to_cairo(transform);
     cairo_set_matrix(cr, &matrix);
+    const struct Reset {  // also when `use` throws
+        cairo_t* cr;
+        ~Reset() { cairo_identity_matrix(cr); }
+    } reset{cr};
     use();
-    cairo_identity_matrix(cr);
 }
 
 /// Strokes Cairo's path, which is lost. Cairo takes several times as long for many lines at once as for a few at a time, so
@@ -198,6 +203,7 @@ void stroke_path(cairo_t* cr, const State& state, std::size_t points) {
 
     const std::unique_ptr<cairo_path_t, decltype(&cairo_path_destroy)> path(cairo_copy_path_flat(cr),
                                                                             cairo_path_destroy);
+    if (path->status != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
     Layer layer(cr, CAIRO_CONTENT_ALPHA);
     cairo_set_operator(cr, CAIRO_OPERATOR_ADD);
     cairo_set_source_rgba(cr, 0, 0, 0, 1);
@@ -432,11 +438,10 @@ void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint
 // --- Shapes
 
 void fill(Canvas& canvas, const Path& path, bool even_odd) {
-    cairo_t* const cr = canvas.cairo.get();
-    cairo_set_fill_rule(cr, even_odd ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
-    paint_shape(canvas, canvas.state.fill_style, false, path.size(),
-                [&](cairo_t* cr, const Transform& transform) { path.trace(cr, transform); });
-    cairo_set_fill_rule(cr, CAIRO_FILL_RULE_WINDING);
+    paint_shape(canvas, canvas.state.fill_style, false, path.size(), [&](cairo_t* cr, const Transform& transform) {
+        path.trace(cr, transform);
+        if (even_odd) cairo_set_fill_rule(cr, CAIRO_FILL_RULE_EVEN_ODD);
+    });
 }
 
 void stroke(Canvas& canvas, const Path& path) {
@@ -466,8 +471,7 @@ void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show
     if (!cr) return;
     set_color(cr, color, canvas.state.global_alpha);
     cairo_new_path(cr);
-    show(cr);
-    cairo_identity_matrix(cr);
+    with_matrix(cr, canvas.state.transform, [&] { show(cr); });
     finish(canvas);
 }
 

@@ -9,8 +9,6 @@
 
 namespace quillmere::canvas {
 
-inline cairo_matrix_t to_cairo(const Transform& t) { return {t.a, t.b, t.c, t.d, t.e, t.f}; }
-
 /// A canvas in opaque white, in a block of 4 bytes a pixel.
 Canvas make_canvas(quor::BlockPointer pixels, std::uint32_t width, std::uint32_t height);
 /// Makes all pixels transparent and ends all clips.
@@ -32,8 +30,7 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
 /// Replaces pixels by those of the image; only the clip counts.
 void put_image(Canvas& canvas, const Image& image, Point to);
 
-/// Paints what `show` draws with the source that is set, without a shadow. `show` may set Cairo's matrix, which begins
-/// as the identity: canvas pixels.
+/// Paints what `show` draws in the user's space with the source that is set, without a shadow.
 void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show);
 
 /// The pixels of an image that has some, also where they are kept as Cairo has them.

@@ -190,8 +190,6 @@ void draw_text(Fonts& fonts, Canvas* canvas, const UnicodeText& text, Point to, 
     }
     const Paint& paint = state.*style;
     draw(*canvas, paint.shading ? Color() : paint.color, [&](cairo_t* cr) {
-        const cairo_matrix_t matrix = to_cairo(state.transform);
-        cairo_set_matrix(cr, &matrix);
         cairo_set_font_size(cr, layout->size);
         const auto is_near = [](Point place) { return std::abs(place.x) < 1e6 && std::abs(place.y) < 1e6; };
         std::vector<cairo_glyph_t> glyphs;
