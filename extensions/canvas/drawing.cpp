@@ -331,13 +331,7 @@ void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, std::size_t
     const State& state = canvas.state;
     cairo_t* const cr = begin(canvas);
     if (!cr || (is_stroke && !set_pen(cr, state))) return;
-    const auto show = [&] {
-        // For smooth edges, Cairo looks at 15 lines within each row of pixels. Where it is crowded, 4 will do.
-        const bool is_crowded = points > 1000 || (is_stroke && !state.line_dash.empty());
-        cairo_set_antialias(cr, is_crowded ? CAIRO_ANTIALIAS_FAST : CAIRO_ANTIALIAS_DEFAULT);
-        is_stroke ? stroke_path(cr, state, points) : cairo_fill(cr);
-        cairo_set_antialias(cr, CAIRO_ANTIALIAS_DEFAULT);
-    };
+    const auto show = [&] { is_stroke ? stroke_path(cr, state, points) : cairo_fill(cr); };
     const bool is_moved = state.shadow_offset_x != 0 || state.shadow_offset_y != 0;
     if ((state.shadow_blur > 0 || is_moved) && state.shadow_color.a > 0) {
         Transform moved = state.transform;
