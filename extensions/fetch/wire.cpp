@@ -49,15 +49,9 @@ struct HttpConnections {
 };
 constexpr std::uint64_t weight_of_unread = 1 << 20;
 
-std::shared_ptr<Stream> stream_of(Agent& agent, OpenStreams& streams, std::uint32_t id) {
-    if (const auto stream = streams.table.get(id)) return *stream;
-    const auto closed = std::make_shared<Stream>(*host_data(agent).loop.channel);
-    closed->close();
-    return closed;
-}
 ConnectionPtr connection_of(Agent& agent, HttpConnections& connections, OpenStreams& streams, std::uint32_t id) {
     ConnectionPtr& connection = connections.by_id[id].connection;
-    if (!connection) connection = std::make_shared<HttpConnection>(stream_of(agent, streams, id));
+    if (!connection) connection = std::make_shared<HttpConnection>(find_stream(agent, streams, id));
     return connection;
 }
 
@@ -104,13 +98,13 @@ ThrowOr<> http_send(Agent& agent, OpenStreams& streams, U32 id, Text message, Va
     const std::string_view content = body.is_string() ? text : bytes_of(agent, body).text();
     if (tail) message.append("Content-Length: ").append(std::to_string(content.size())).append("\r\n").append(*tail);
     message += content;
-    return send(agent, stream_of(agent, streams, id), std::move(message));
+    return send(agent, find_stream(agent, streams, id), std::move(message));
 }
 ThrowOr<> http_send_chunk(Agent& agent, OpenStreams& streams, U32 id, Bytes bytes) {
     char size[20];
     std::string chunk(size, std::to_chars(size, std::end(size), bytes.size(), 16).ptr);
     chunk.append("\r\n").append(bytes.text()).append("\r\n");
-    return send(agent, stream_of(agent, streams, id), std::move(chunk));
+    return send(agent, find_stream(agent, streams, id), std::move(chunk));
 }
 
 Async<Io<HttpHead>> next_response(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id,
@@ -192,7 +186,7 @@ bool close_idle(HttpConnections& connections, OpenStreams& streams) {
 }
 
 bool is_gone(Agent& agent, OpenStreams& streams, U32 id, Flag or_ended) {
-    return stream_of(agent, streams, id)->has_lost_peer(or_ended);
+    return find_stream(agent, streams, id)->has_lost_peer(or_ended);
 }
 
 void http_reset(HttpConnections& connections, OpenStreams& streams, U32 id) {

@@ -54,15 +54,14 @@ inline ThrowOr<GivenTls> convert_tls(Agent& agent, Value value, Gc gc) {
 template <>
 struct Parameter<GivenTls> : ConvertedParameter<GivenTls, convert_tls> {};
 
-namespace {
-
-/// The stream of an id; a closed one when there is none.
-std::shared_ptr<Stream> find(Agent& agent, OpenStreams& streams, std::uint32_t id) {
+std::shared_ptr<Stream> find_stream(Agent& agent, const OpenStreams& streams, std::uint32_t id) {
     if (const auto stream = streams.table.get(id)) return *stream;
     const auto closed = std::make_shared<Stream>(*host_data(agent).loop.channel);
     closed->close();
     return closed;
 }
+
+namespace {
 
 std::uint32_t stream_open(Agent& agent, OpenStreams& streams) {
     return streams.table.add(std::make_shared<Stream>(*host_data(agent).loop.channel));
@@ -79,10 +78,10 @@ Async<Io<>> connect(std::shared_ptr<Stream> stream, std::string host, std::uint1
     co_return co_await stream->start_tls(*std::move(tls));
 }
 Async<Io<>> stream_connect(Agent& agent, OpenStreams& streams, U32 id, Text host, U32 port, GivenTls tls) {
-    return connect(find(agent, streams, id), std::move(host), static_cast<std::uint16_t>(port), std::move(tls));
+    return connect(find_stream(agent, streams, id), std::move(host), static_cast<std::uint16_t>(port), std::move(tls));
 }
 Async<Io<>> stream_start_tls(Agent& agent, OpenStreams& streams, U32 id, GivenTls tls) {
-    return find(agent, streams, id)->start_tls(std::move(tls).value_or(TlsOptions()));
+    return find_stream(agent, streams, id)->start_tls(std::move(tls).value_or(TlsOptions()));
 }
 
 struct Accepted {
@@ -112,13 +111,13 @@ Async<Io<ByteString>> read(std::shared_ptr<Stream> stream, std::uint32_t most) {
     co_return ByteString{*std::move(bytes)};
 }
 Async<Io<ByteString>> stream_read(Agent& agent, OpenStreams& streams, U32 id, U32 most) {
-    return read(find(agent, streams, id), std::min<std::uint32_t>(most, 1 << 20));
+    return read(find_stream(agent, streams, id), std::min<std::uint32_t>(most, 1 << 20));
 }
 Async<Io<>> stream_write(Agent& agent, OpenStreams& streams, U32 id, Bytes bytes) {
-    return find(agent, streams, id)->write(std::string(bytes.text()));
+    return find_stream(agent, streams, id)->write(std::string(bytes.text()));
 }
 Async<Io<>> stream_close_write(Agent& agent, OpenStreams& streams, U32 id) {
-    return find(agent, streams, id)->close_write();
+    return find_stream(agent, streams, id)->close_write();
 }
 
 constexpr Op native_ops[] = {
