@@ -179,10 +179,10 @@ const wait = milliseconds => ops.internal_sleep(milliseconds);
 const acceptConnections = async (listener, options) => {
     while (true) {
         try {
-            const { id } = await streamAccept(listener);
+            const id = await streamAccept(listener);
+            if (id === undefined) return;  // somebody has closed the listener
             serveConnection(id, options);
         } catch (error) {
-            if (`${error}`.includes("(os error 125)")) return;  // somebody has closed the listener
             report("Error accepting connection:", error);
             const isFull = `${error}`.includes("Too many open files");
             await wait(isFull && httpCloseIdle() ? 10 : 100);

@@ -3,10 +3,9 @@
 //     streamOpen()                          an id, at once
 //     streamConnect(id, host, port, tls)    `tls`: undefined, or {serverName, alpn, caCerts}
 //     streamStartTls(id, tls)
-//     streamAccept(listenerId)              {id, local, remote}; the listener is one of tcp_listen
+//     streamAccept(listenerId)              an id; undefined once the listener, one of tcp_listen, is closed
 //     streamRead(id, most)                  a Uint8Array, empty at the end
 //     streamWrite(id, bytes)
-//     streamCloseWrite(id)                  the peer sees the end; reading goes on
 //     streamClose(id)                       ends whatever waits, a connect too
 //
 // All but the first and the last answer promises, which are rejected with texts.
@@ -84,24 +83,15 @@ Async<Io<>> stream_start_tls(Agent& agent, OpenStreams& streams, U32 id, GivenTl
     return find_stream(agent, streams, id)->start_tls(std::move(tls).value_or(TlsOptions()));
 }
 
-struct Accepted {
-    std::uint32_t id;
-    std::string local, remote;
-};
-ThrowOr<> to_value(Agent& agent, const Accepted& accepted) {
-    const auto key = [&](std::string_view name) { return quor::to_key(agent.heap, name); };
-    return quor::create_object(agent, {{key("id"), Value::integer(accepted.id)},
-                                       {key("local"), quor::make_string(agent, accepted.local)},
-                                       {key("remote"), quor::make_string(agent, accepted.remote)}});
-}
-Async<Io<Accepted>> accept(OpenStreams& streams, std::optional<std::shared_ptr<Listener>> listener) {
-    if (!listener) co_return std::unexpected(system_error(ECANCELED));
+Async<Io<std::optional<U32>>> accept(OpenStreams& streams, std::optional<std::shared_ptr<Listener>> listener) {
+    if (!listener) co_return std::nullopt;
     const auto stream = co_await (*listener)->accept();
+    if (!stream && stream.error().code == ECANCELED) co_return std::nullopt;
     if (!stream) co_return std::unexpected(stream.error());
     (*stream)->set_nodelay(true);
-    co_return Accepted{streams.table.add(*stream), (*stream)->local.text(), (*stream)->remote.text()};
+    co_return U32{streams.table.add(*stream)};
 }
-Async<Io<Accepted>> stream_accept(NetStorage& net, OpenStreams& streams, U32 listener) {
+Async<Io<std::optional<U32>>> stream_accept(NetStorage& net, OpenStreams& streams, U32 listener) {
     return accept(streams, net.listeners.get(listener));
 }
 
@@ -116,18 +106,11 @@ Async<Io<ByteString>> stream_read(Agent& agent, OpenStreams& streams, U32 id, U3
 Async<Io<>> stream_write(Agent& agent, OpenStreams& streams, U32 id, Bytes bytes) {
     return find_stream(agent, streams, id)->write(std::string(bytes.text()));
 }
-Async<Io<>> stream_close_write(Agent& agent, OpenStreams& streams, U32 id) {
-    return find_stream(agent, streams, id)->close_write();
-}
 
 constexpr Op native_ops[] = {
-    {"streamOpen", op<stream_open>, 0},
-    {"streamConnect", op<stream_connect>, 4},
-    {"streamStartTls", op<stream_start_tls>, 2},
-    {"streamAccept", op<stream_accept>, 1},
-    {"streamRead", op<stream_read>, 2},
-    {"streamWrite", op<stream_write>, 2},
-    {"streamCloseWrite", op<stream_close_write>, 1},
+    {"streamOpen", op<stream_open>, 0},          {"streamConnect", op<stream_connect>, 4},
+    {"streamStartTls", op<stream_start_tls>, 2}, {"streamAccept", op<stream_accept>, 1},
+    {"streamRead", op<stream_read>, 2},          {"streamWrite", op<stream_write>, 2},
     {"streamClose", op<stream_close>, 1},
 };
 constexpr std::string_view needs[] = {"quillmere:net"};

@@ -16,8 +16,8 @@ std::string run(const std::string& program) {
     std::vector<Extension> extensions(reference_profile().begin(), reference_profile().end());
     extensions.push_back({.name = "door", .scripts = scripts});
     const std::string helpers = R"js(
-        const { streamOpen, streamConnect, streamStartTls, streamAccept, streamRead, streamWrite, streamCloseWrite,
-                streamClose } = native;
+        const { streamOpen, streamConnect, streamStartTls, streamAccept, streamRead, streamWrite, streamClose } =
+            native;
         const listener = JSON.parse(__quillmere__.tcp_listen("127.0.0.1", 0));
         const port = Number(listener.localAddr.split(":")[1]);
         const text = async bytes => String.fromCharCode(...await bytes);
@@ -37,13 +37,12 @@ TEST(Streams, CarryBytes) {
         const near = streamOpen(), accepted = streamAccept(listener.resourceId);
         check(await streamConnect(near, "localhost", port), "undefined");
         const far = await accepted;
-        check(far.local, listener.localAddr);
         await streamWrite(near, bytes("hello"));
-        await streamCloseWrite(near);
-        check(await text(streamRead(far.id, 2)) + await text(streamRead(far.id, 100)), "hello");
-        check((await streamRead(far.id, 100)).length, "0");
-        await streamWrite(far.id, bytes("answer"));
+        check(await text(streamRead(far, 2)) + await text(streamRead(far, 100)), "hello");
+        await streamWrite(far, bytes("answer"));
         check(await text(streamRead(near, 100)), "answer");
+        streamClose(near);
+        check((await streamRead(far, 100)).length, "0");
         )js"),
               "");
 }
@@ -54,6 +53,9 @@ TEST(Streams, EndWhateverWaitsWhenClosed) {
         const near = streamOpen(), connecting = streamOpen(), accepted = streamAccept(listener.resourceId);
         await streamConnect(near, "localhost", port);
         await accepted;
+        const accepting = streamAccept(listener.resourceId);
+        __quillmere__.tcp_listener_close(listener.resourceId);
+        check(await accepting, "undefined");
         const ends = [
             streamRead(near, 10), streamWrite(near, new Uint8Array(5e7)), streamConnect(connecting, "localhost", port),
         ].map(reason);
