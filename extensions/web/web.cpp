@@ -93,7 +93,7 @@ ThrowOr<> internal_text_encode_into(Agent& agent, Value, Arguments arguments, Gc
     std::string bytes = from_byte_text(destination);
     bytes.resize(static_cast<std::size_t>(length));
     const std::string_view fitting = fitting_text(source, bytes.size());
-    std::ranges::copy(fitting, bytes.begin());
+    fitting.copy(bytes.data(), bytes.size());
     return to_value(agent, to_byte_text(bytes) + ":" + std::to_string(utf::utf16_length(fitting)) + ":" +
                                std::to_string(fitting.size()));
 }
