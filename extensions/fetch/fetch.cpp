@@ -14,24 +14,16 @@
 
 namespace quillmere {
 
-namespace {
-
 /// The text of an argument; the empty one when its conversion throws.
 struct TextOrNone : std::string {};
-
+inline ThrowOr<TextOrNone> convert_text_or_none(Agent& agent, Value value, Gc gc) {
+    ThrowOr<Text> text = convert_text(agent, value, gc);
+    if (!text.threw()) return TextOrNone{text.take()};
+    agent.thrown = {};
+    return TextOrNone();
 }
-
 template <>
-struct Parameter<TextOrNone> : AcceptsAll {
-    static constexpr bool is_argument = true;
-    bool read(Agent& agent, Arguments arguments, std::uint32_t at, Gc gc) {
-        ThrowOr<Text> text = convert_text(agent, arguments[at], gc);
-        text.threw() ? void(agent.thrown = {}) : void(value = text.take());
-        return true;
-    }
-    TextOrNone get(Agent&, Arguments, std::uint32_t) { return {std::move(value)}; }
-    std::string value;
-};
+struct Parameter<TextOrNone> : ConvertedParameter<TextOrNone, convert_text_or_none> {};
 
 namespace {
 
@@ -122,17 +114,17 @@ ThrowOr<> resolve_proxy(Agent& agent, GivenText protocol, GivenText host, Value 
     return proxy ? to_value(agent, *proxy) : quor::undefined;
 }
 
-constexpr Op ops[] = {
-    {"internal_fetch_resolve_proxy", op<resolve_proxy>, 3}, {"internal_decompress", op<decompress>, 2},
-    {"internal_decompress_stream_new", op<start>, 1},       {"internal_decompress_stream_push", op<push>, 2},
-    {"internal_decompress_stream_finish", op<finish>, 1},
-};
 /// The place of a text in bytes, from a place on; -1: none.
 double find_bytes(Bytes bytes, Text wanted, U32 from) {
     const std::size_t place = bytes.text().find(wanted, from);
     return place == std::string_view::npos ? -1 : static_cast<double>(place);
 }
 
+constexpr Op ops[] = {
+    {"internal_fetch_resolve_proxy", op<resolve_proxy>, 3}, {"internal_decompress", op<decompress>, 2},
+    {"internal_decompress_stream_new", op<start>, 1},       {"internal_decompress_stream_push", op<push>, 2},
+    {"internal_decompress_stream_finish", op<finish>, 1},
+};
 constexpr Op native_ops[] = {{"findBytes", op<find_bytes>, 3}};
 constexpr std::string_view needs[] = {"quillmere:file", "quillmere:url", "quillmere:time", "quillmere:net",
                                       "quillmere:tls"};

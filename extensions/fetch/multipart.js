@@ -4,7 +4,7 @@ import { bytesOf, File, isBlob } from "quillmere:internal/file/blob";
 import { append, entries, FormData } from "quillmere:internal/file/form_data";
 import { apply, List } from "quillmere:internal/kit";
 
-const { decodeText, encodeText, fillRandom, findBytes, joinParts } = import.meta.native;
+const { decodeText, fillRandom, findBytes, joinParts } = import.meta.native;
 
 const makeBoundary = () => {
     const random = new Uint8Array(16);

@@ -309,7 +309,7 @@ function toText(data) {
     return `{${members.join()}}`;
 }
 
-export const serialize = (value, transfer = [], transport = undefined) => {
+const serialize = (value, transfer = [], transport = undefined) => {
     const { packet, sharedValues } = writePacket(value, transfer, transport, toText);
     return { json: packet, sharedValues };
 };

@@ -165,7 +165,6 @@ const pathEntry = (item, target, relatedTarget) => ({
     item,
     target,
     relatedTarget,
-    itemInShadowTree: isNode(item) && isShadowRoot(item.getRootNode({ composed: true })),
     rootOfClosedTree: isShadowRoot(item) && targetData(item).mode === "closed",
     slotInClosedTree: false,
 });
