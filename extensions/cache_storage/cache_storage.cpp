@@ -23,7 +23,7 @@ constexpr const char* schema =
 struct Caches : sqlite::Store {
     Caches() : Store("quillmere_cache_storage", "cache_storage.db", schema) {}
 
-    /// Whether the query, which deletes, has found anything.
+    /// Runs a DELETE. Answers whether it has deleted anything.
     bool remove(std::string_view sql, std::initializer_list<sqlite::Field> values) {
         return query(sql, values) && open()->changes() > 0;
     }

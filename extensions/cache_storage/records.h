@@ -45,7 +45,7 @@ bool read_value(RecordSource& source, ByteList& bytes);
 std::string to_json_text(const Request& request);
 std::string to_json_text(const Response& response);
 
-/// Under which the request of a URL is found: texts that differ at all are different requests.
+/// The key of a URL's request in the database. URLs that differ at all are different requests.
 std::string request_key(const std::string& url);
 
 }

@@ -38,7 +38,7 @@ std::optional<std::string> text_of(const JsonValue& value) {
     return value.as<double>() ? std::optional(to_json(value)) : std::nullopt;
 }
 
-/// What has another type than it should is left out.
+/// Options of a wrong type are ignored.
 Command read_command(std::string program, std::string_view options_text) {
     Command command;
     command.program = std::move(program);
@@ -123,7 +123,7 @@ Async<Outcome<ProgramResult>> program_output(Agent& agent, Text program, Text op
 Async<> store(Async<Outcome<ProgramResult>> work, std::optional<Outcome<ProgramResult>>& result) {
     result = co_await std::move(work);
 }
-/// The same, while everything else stands still.
+/// Runs a program to its end while the script waits.
 Outcome<ProgramResult> run_alone(Text program, std::string_view options) {
     const auto channel = std::make_shared<IoChannel>();
     std::optional<Outcome<ProgramResult>> result;
@@ -171,7 +171,7 @@ ThrowOr<> internal_command_kill(Agent& agent, Children& children, Text id_text, 
     return sent ? ThrowOr<>(quor::undefined) : to_value(agent, kill_failure(sent.error().text));
 }
 
-/// The child with this number, for the one who waits for it.
+/// The child with this number, for the only wait that it allows.
 std::expected<std::shared_ptr<Child>, std::string> claim_child(Children& children, std::uint32_t id) {
     const auto found = children.running.find(id);
     if (found == children.running.end() || std::exchange(found->second.awaited, true))
@@ -203,7 +203,7 @@ Async<Outcome<ProgramResult>> child_output(Agent& agent, Text id) { return wait_
 
 // --- For the op object: results as JSON texts
 
-/// Every control character but three by its number.
+/// Appends the inside of a JSON string. Control characters but three are written as numbers.
 void append_text(std::string& json, std::string_view text) {
     for (const char letter : text) {
         constexpr std::string_view special = "\"\\\n\r\t", letters = "\"\\nrt";

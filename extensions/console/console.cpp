@@ -110,7 +110,7 @@ void clear_console(Agent& agent, ConsoleState& console) {
 
 // --- %c: CSS declarations as escape sequences
 
-/// The parameters of a colour sequence; empty for what is no colour.
+/// The parameters of a colour's escape sequence; empty if the value is no colour.
 std::string color_code(std::string_view value, bool background) {
     constexpr std::pair<std::string_view, int> names[] = {
         {"black", 30},   {"red", 31},  {"green", 32}, {"yellow", 33}, {"blue", 34},

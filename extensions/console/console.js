@@ -1,5 +1,5 @@
-// `console` and the blocking dialogues. The ops only write text. How other values look is in format.js, which is loaded for
-// the first of them: many a program just says a few words, and fast.
+// `console` and the blocking dialogues. The ops only write text. Other values are formatted by format.js, which is loaded
+// when the first one comes: a program that only prints texts starts faster.
 
 const { ops } = import.meta.native;
 const load = specifier => import.meta.native.load(specifier);
@@ -17,7 +17,7 @@ const formatArgs = args => args.length === 1 && typeof args[0] === "string" ? ar
 
 // --- The console
 
-/// Needed by those only who give something odd.
+/// Loaded only for labels and names that have to be converted.
 const webidl = () => load("quillmere:internal/webidl").webidl;
 const readLabel = (label, method) =>
     typeof label === "string" ? label : webidl().converters.DOMString(label, `console.${method}`, "Argument 1");

@@ -1,4 +1,4 @@
-// How values look on the console. Whoever logs a single text does without.
+// How values look on the console. A program that only logs single texts never loads this.
 
 import { apply, entries, isArray, keys, List, methodOf, SafeSet } from "quillmere:internal/kit";
 
@@ -8,7 +8,7 @@ const reset = "\x1b[0m";
 const sourceOf = methodOf("function_prototype", "toString");
 
 const { filter, slice } = List.prototype;
-/// What an array holds, as one text. A hole is nothing. Loops make the most of the stack, for nested objects.
+/// The elements of an array as one text; holes are empty. Loops save stack, for objects that nest deeply.
 function formatAll(array, format, between = ", ") {
     let text = "";
     for (let i = 0; i < array.length; i++) text += (i ? between : "") + (i in array ? format(array[i]) : "");
@@ -20,7 +20,7 @@ function formatMembers(members, format) {
     for (let i = 0; i < members.length; i++) text += `${i ? ", " : ""}${members[i][0]}: ${format(members[i][1])}`;
     return text;
 }
-const deepest = 500;  // level that is shown
+const deepest = 500;  // the last level that is shown
 
 function functionLabel(f) {
     const name = typeof f.name === "string" && f.name !== "" ? f.name : "anonymous";

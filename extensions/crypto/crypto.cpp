@@ -78,7 +78,7 @@ Secret random_key() {
     return key;
 }
 
-/// What becomes of a name: a stored key, or only a description.
+/// Makes and stores a secret key. Of key pairs it only answers a description.
 ThrowOr<std::string> internal_subtle_generate_key(Agent& agent, KeyStore& store, AnyText given_name,
                                                   Value extractable) {
     static constexpr struct {

@@ -198,7 +198,7 @@ const toFormat = webidl.createEnumConverter("KeyFormat", ["raw", "pkcs8", "spki"
 const toAlgorithm = webidl.createUnionConverter([
     { test: value => typeof value === "string" || (typeof value === "object" && value !== null), convert: value => value },
 ]);
-/// What operations get of a key is its state.
+/// Operations get the state of a key, not the CryptoKey.
 const toKey = (value, prefix, label) => {
     const state = keyOf(value);
     if (!state) throw webidl.makeException(TypeError, "is not of type CryptoKey", prefix, label);

@@ -160,7 +160,7 @@ const generateBytes = name => {
         try {
             return { privateBytes: bytes, publicBytes: publicBytes(name, bytes) };
         } catch (error) {
-            if (error.message !== "Invalid P-256 private key") throw error;  // one in 2^32 is none
+            if (error.message !== "Invalid P-256 private key") throw error;  // one random number in 2^32 is no key
         }
     }
 };
@@ -247,7 +247,7 @@ const readEdwards = {
     },
 };
 
-/// What is wrong with a key on P-256 is wrong with the data.
+/// Runs a primitive that reads a P-256 key. Its errors are DataErrors.
 const readPrimitive = (operation, bytes) => {
     try {
         return runPrimitive(operation, bytes);

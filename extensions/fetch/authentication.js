@@ -8,7 +8,7 @@ const { btoa, digest, encodeText, fillRandom } = import.meta.native;
 
 // --- Challenges
 
-/// Pieces of a text between the commas outside of quotation marks behind which `next`, a sticky expression, matches.
+/// Splits a text at commas outside of quotation marks, if `next`, a sticky expression, matches behind them.
 const splitAtCommas = (text, next) => {
     const pieces = new List();
     let start = 0, quoted = false;
@@ -59,7 +59,7 @@ const toHex = bytes => {
     for (let i = 0; i < bytes.length; i++) text += bytes[i].toString(16).padStart(2, "0");
     return text;
 };
-/// How an algorithm makes a text of another; undefined for those that nobody should use any more.
+/// The hash function of an algorithm, from text to text; undefined for those that aren't safe any more.
 const hashFor = algorithm => {
     if (algorithm === "SHA-256" || algorithm === "SHA-512") return text => toHex(digest(algorithm, encodeText(text)));
     if (algorithm === "MD5") load("quillmere:internal/console").console.warn("MD5 not supported in Web Crypto API");

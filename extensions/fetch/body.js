@@ -31,7 +31,7 @@ const streamFrom = origin => {
     }, { __proto__: null, highWaterMark: 0 });
 };
 
-/// The origin of bytes that are all there. They are read as they are at that moment.
+/// The origin of bytes in memory. They are copied when they are read, not before.
 class Bytes {
     #source;
     constructor(source) { this.#source = source; }
@@ -188,7 +188,7 @@ defineClass(InnerBody);
 
 // --- What scripts give as a body
 
-/// The bytes of a blob are there, but its length is told to nobody.
+/// A blob is an origin, though its bytes are in memory: the `length` of its body is null.
 const blobOrigin = blob => {
     const bytes = load("quillmere:internal/file/blob").bytesOf(blob), pieces = new Bytes(bytes);
     return { __proto__: null, pull: () => pieces.pull(), whole: () => bytes.slice(), cancel: () => pieces.cancel() };
@@ -229,7 +229,7 @@ export const extractBody = value => {
     return { body, contentType };
 };
 
-/// Native functions fail with texts, which tell of the connection. Bodies fail with anything else.
+/// Native functions reject with a text about the connection, streams of scripts with anything.
 export const toError = reason => typeof reason === "string" ? new Error(reason) : reason;
 
 /// Takes a body piece by piece: an origin, see streamFrom(). Empty pieces are left out.
@@ -261,14 +261,14 @@ export const piecesOf = body => {
 
 export const isStream = value => isObject(value) && streams().isReadable(value);
 
-/// The same for a message with these headers, which learn of its type unless they name one. A text stays what it is.
+/// The body of a message. Its headers get the type of the body, unless they name one. A text stays a text.
 export const readBody = (value, headerList) => {
     const { body, contentType } = typeof value === "string" ? { body: value, contentType: textType } : extractBody(value);
     if (contentType !== null && !findHeader(headerList, "content-type")) append(headerList, ["Content-Type", contentType]);
     return body;
 };
 
-/// An equal value that shares nothing with the first.
+/// A copy that shares nothing with the value.
 export const cloneBodyInit = value => {
     if (typeof value === "string") return value;
     if (isObject(value)) {

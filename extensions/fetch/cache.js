@@ -6,7 +6,7 @@ import { assign, List, SafeMap } from "quillmere:internal/kit";
 
 const mostBytes = 64 * 1024 * 1024;
 
-/// By method and address. The longest untouched stands first.
+/// By method and address, the least recently used first.
 const store = new SafeMap();
 let storedBytes = 0;
 
@@ -61,7 +61,7 @@ const varyOf = (request, { headersList }) => {
     if (readControl(headersList).isPrivate) names.push("cookie");  // which tells users apart
     return [...names.map(name => [name, sent(request, name)])];
 };
-/// What one user was told is no answer for another.
+/// An answer for one user must not reach another.
 const matches = (entry, request) => sent(request, "authorization") === entry.authorization
     && List.from(entry.vary).every(([name, value]) => sent(request, name) === value);
 
@@ -113,7 +113,7 @@ export const __cacheBuildConditionalHeaders = ({ etag, lastModified }) => {
     return headers.length ? headers : null;
 };
 
-/// The stored answer with what a 304 has told anew.
+/// The stored answer, updated by the headers of a 304.
 export const __cacheUpdateOnNotModified = (entry, { headersList }) => {
     const stored = entry.response.headersList;
     for (const [name, value] of copyList(headersList)) {

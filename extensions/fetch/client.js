@@ -16,12 +16,12 @@ const {
 const { ops } = import.meta.native;
 
 const mostIdle = 100;
-const longestStored = 1024 * 1024;  // what is longer streams past the cache
+const longestStored = 1024 * 1024;  // longer bodies are streamed, and not cached
 
 const withoutBrackets = host => host.replace(/^\[|\]$/g, "");
 const portOf = url => +url.port || (url.protocol === "https:" ? 443 : 80);
 
-/// What an abort ends: the connection in use, and so all that waits for it.
+/// What an abort ends: the connection in use, and with it all that waits for it.
 export class Control {
     id = undefined;
     aborted = false;
@@ -56,7 +56,7 @@ const proxyFor = (protocol, hostname, port) => {
     }
 };
 
-/// Asks a proxy to lead to the host, and speaks with that from then on.
+/// Has a proxy open a tunnel to the host, and encrypts it.
 const openTunnel = async (id, url, login) => {
     const host = withoutBrackets(url.hostname), authority = `${url.hostname}:${portOf(url)}`;
     await httpSend(id, `CONNECT ${authority} HTTP/1.1\r\nHost: ${authority}\r\n${login}\r\n`);
@@ -101,8 +101,8 @@ const writeRequest = (request, body, via, keep) => {
     const given = { __proto__: null };
     for (const [name, value] of List.from(request.headersList)) {
         const lowered = lowerName(name);
-        // The address names the host, and the body says where it ends. Scripts may have copied others from elsewhere, and
-        // a wrong length would begin another request.
+        // The host is that of the URL, and the length that of the body. A script may have copied others from elsewhere, and
+        // behind a wrong length, the server would read the rest as another request.
         if (lowered === "host" || lowered === "content-length" || lowered === "transfer-encoding") continue;
         if (/[\r\n]/.test(name) || /[\r\n]/.test(value)) continue;
         given[lowered] = true;
@@ -162,7 +162,7 @@ const decodeAll = (bytes, codings) => {
 };
 
 const isChunked = list => /(^|,)\s*chunked\s*(,|$)/i.test(getHeader(list, "transfer-encoding"));
-/// The headers of a body that isn't as it was sent: with its length, where that is known.
+/// The headers of a body that was decoded, or came in chunks: with its length, if that is known.
 const headersOfBody = (list, wasDecoded, length) => {
     const kept = [];
     let told = length === undefined;
@@ -247,7 +247,7 @@ const readAnswer = async (control, toHead, key, mayStore) => {
         return answer(headersList, body);
     };
     if (toHead || hasNoBody(status)) {
-        httpArrived(id);  // nothing, but then the connection is free
+        httpArrived(id);  // there is no body: this frees the connection
         return answerWhole(received, null);
     }
 

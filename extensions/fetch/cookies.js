@@ -11,7 +11,7 @@ const isExpired = ({ maxAge, expires, creationTime }, now) =>
     maxAge !== undefined ? now >= creationTime + maxAge * 1000 : expires !== undefined && now >= expires;
 
 const matchesDomain = (host, domain) => host === domain || host.endsWith(`.${domain}`);
-/// Whether a server may set cookies for a domain: not for all of "com", nor for what an address ends with.
+/// Whether a server may set cookies for a domain: not for all of "com", nor for the end of an IP address.
 const maySetFor = (host, domain) =>
     host === domain || matchesDomain(host, domain) && domain.includes(".") && !/^[\d.]+$|^\[/.test(host);
 const matchesPath = (path, prefix) =>
@@ -23,7 +23,7 @@ const sameSites = { __proto__: null, strict: "Strict", lax: "Lax", none: "None" 
 const readTime = text => Date.parse(text.replace(/^\w+, (\d\d)[ -](\w{3})[ -](\d\d)?(\d\d) /, (all, day, month, century, year) =>
     `Thu, ${day} ${month} ${century ?? (year < 70 ? 20 : 19)}${year} `));
 
-/// The cookie of a Set-Cookie, whatever its age; undefined when it is none, or breaks the promise of its name.
+/// The cookie of a Set-Cookie, also an expired one; undefined if it is malformed, or isn't as safe as its prefix says.
 const parse = (text, address) => {
     const url = new URL(address), pieces = List.from(text.split(";")), pair = pieces.shift(), equals = pair.indexOf("=");
     if (equals < 0) return undefined;
@@ -70,7 +70,7 @@ export const __storeCookie = cookie => { jar.set(keyOf(cookie), cookie); };
 export const __handleSetCookie = (text, address) => {
     const cookie = parse(text, address);
     if (!cookie) return false;
-    if (isExpired(cookie, Date.now())) {  // so servers take cookies back
+    if (isExpired(cookie, Date.now())) {  // this is how servers delete cookies
         jar.delete(keyOf(cookie));
         return false;
     }

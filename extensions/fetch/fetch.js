@@ -26,7 +26,7 @@ const mostRedirects = 20;
 /// A function that scripts may have replaced; undefined where they have deleted it.
 const hook = name => typeof globalThis[name] === "function" ? globalThis[name] : undefined;
 
-// --- Records. A request's and a response's have what the functions above read.
+// --- Records of requests and responses. They have all that those global functions read.
 
 const newRequest = request => {
     const record = requestRecord(request), url = new URL(record.url);
@@ -55,7 +55,7 @@ const newResponse = (request, status, statusText, headersList, body) => ({
     redirected: false, rangeRequestedFlag: false, aborted: false, timingAllowPassedFlag: true, cacheState: "",
     requestIncludesCredentials: false,
 });
-/// Nobody will see the body, so its connection goes.
+/// Frees the connection of a body that nobody will read.
 const dropBody = response => {
     response.body?.cancel?.();
     response.body = null;
@@ -98,7 +98,7 @@ const keepCookies = (request, response) => {
     }
 };
 
-/// What was changed by a request that is no GET.
+/// Removes from the cache what a POST, PUT or the like may have changed.
 const invalidate = (request, response) => {
     const forget = hook("__cacheInvalidate"), { currentURL } = request;
     if (!forget || !/^(POST|PUT|DELETE|CONNECT|OPTIONS|TRACE|PATCH)$/.test(request.method)) return;
@@ -117,8 +117,8 @@ const fromCache = (request, { response }, cacheState) => {
     return { ...newResponse(request, status, statusText, copyList(headersList), body), cacheState };
 };
 
-/// Whether the cache could do nothing with an answer: it must be asked for anew each time, but has nothing to ask by; or it
-/// never ends.
+/// Whether it is useless to cache an answer: it must be revalidated each time, but has no validator, or it is a stream of
+/// events, which never ends.
 const isOnlyForNow = headersList => {
     const hasValidator = findHeader(headersList, "etag") || findHeader(headersList, "last-modified");
     return !hasValidator && /(^|,)\s*no-cache\s*(,|$)/i.test(getHeader(headersList, "cache-control"))
@@ -144,7 +144,7 @@ const networkOrCacheFetch = async (original, control) => {
     };
 
     if (!hook("__cacheGet")) mode = "no-store";
-    const asksCache = mode !== "no-store" && mode !== "reload" && !hasHeader(request, "range");  // it has no parts
+    const asksCache = mode !== "no-store" && mode !== "reload" && !hasHeader(request, "range");  // it keeps no ranges
     let stored = asksCache ? hook("__cacheGet")(request) : null;
     if (stored) {
         const anyAge = mode === "force-cache" || mode === "only-if-cached";
@@ -218,7 +218,7 @@ const followRedirect = async (request, response, control) => {
         request.streamingUpload = false;
         deleteHeaders(request, /^content-(encoding|language|location|type|length)$/i);
     }
-    if (request.streamingUpload) {  // which is empty by now
+    if (request.streamingUpload) {  // the stream has been read by now
         request.bodyInner = copyBodyAgain(request.given);
         if (!request.bodyInner) return networkError(new Error("A body from a stream cannot be sent again"));
     }

@@ -18,7 +18,7 @@ const forbiddenNames = {
 const isForbidden = name => name in forbiddenNames || name.startsWith("proxy-") || name.startsWith("sec-");
 
 export const isToken = text => /^[!#$%&'*+\-.^_`|~0-9A-Za-z]+$/.test(text);
-/// Names are compared like this. What isn't ASCII is no name, and no letter of one.
+/// How names are compared: in lower case. What is no valid name stays as it is.
 export const lowerName = name => {
     const lowered = name.toLowerCase();
     return lowered === name || isToken(name) ? lowered : name;
@@ -35,7 +35,7 @@ const readValue = value => {
 const isNamed = (name, lowered) => name === lowered || lowerName(name) === lowered;
 export const findHeader = (list, lowered) => {
     const { length } = lowered;
-    for (let i = 0; i < list.length; i++) {  // some twenty times for each fetch, so calls are saved
+    for (let i = 0; i < list.length; i++) {  // runs some twenty times a fetch, so calls are saved
         const entry = list[i];
         if (entry[0].length === length && isNamed(entry[0], lowered)) return entry;
     }
@@ -79,15 +79,15 @@ const removeAt = (list, place) => {
 let stateOf, findState;
 const listOf = state => state.list ??= httpFields(state.lines);
 
-/// Whether the guard lets a script change the name; one that doesn't is silent.
+/// Whether a script may change the header. The guard "request" ignores forbidden ones without an error.
 const mayChange = (state, name, value) => {
     if (!isToken(name)) throw new TypeError(`Invalid header name: "${name}"`);
     if (/[\0\n\r]/.test(value)) throw new TypeError(`Invalid header value: "${value}"`);
     if (state.guard === "immutable") throw new TypeError("Cannot change header: headers are immutable");
     return state.guard !== "request" || !isForbidden(name.toLowerCase());
 };
-/// The names of a long list by those in lower case, for whoever adds thousands: it can't be searched for each. What others
-/// have changed shows by its length.
+/// An index of a long list, so that adding thousands of headers doesn't search it for each: from names in lower case to
+/// names as they were first written. It is made anew when the list's length shows that others have changed that.
 const namesOf = state => {
     const list = listOf(state);
     if (list.length < 32) return undefined;
@@ -98,7 +98,7 @@ const namesOf = state => {
     }
     return state.names;
 };
-/// The name stays as it was first written.
+/// Adds a header. Its name is written like that of the first one.
 const addHeader = (state, name, value) => {
     const list = listOf(state), names = namesOf(state), lowered = lowerName(name);
     const written = names ? names.first.get(lowered) : findHeader(list, lowered)?.[0];
@@ -134,7 +134,7 @@ const fill = (state, init) => {
 const iterate = defineIterator("Headers Iterator");
 const walk = (headers, select) => {
     stateOf(headers);
-    let list;  // the one that they have when the first entry is asked for
+    let list;  // the one at the time of the first entry
     return iterate({ __proto__: null, get list() { return list ??= listOf(stateOf(headers)); } }, select);
 };
 
@@ -204,7 +204,7 @@ export class Headers {
     keys() { return walk(this, entry => entry[0]); }
     values() { return walk(this, entry => entry[1]); }
 
-    /// Leaves the list to those who share it.
+    /// Begins a new list: the old one may be shared.
     clear() {
         stateOf(this);
         this.#state = { list: [], guard: "none", lines: undefined, names: undefined };

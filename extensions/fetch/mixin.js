@@ -52,7 +52,7 @@ export const BODY_SYMBOL = Symbol("body"), CONTENT_TYPE_SYMBOL = Symbol("content
 export const STREAMING_UPLOAD_SYMBOL = Symbol("streamingUpload");
 
 let stateOf;
-/// The body of a state; a text becomes one when somebody asks.
+/// The InnerBody of a state. That of a text is made when somebody asks for it.
 const bodyOf = state => {
     if (typeof state.body === "string") {
         state.body = textBody(state.body);
@@ -63,7 +63,7 @@ const bodyOf = state => {
 const isUsed = ({ body, taken }) =>
     taken || body !== null && typeof body !== "string" && (body.unusable() || isDisturbed(body));
 
-/// The body of a state for whoever reads all of it: null, a text or an InnerBody.
+/// Takes the body of a state, to read all of it: null, a text or an InnerBody.
 export const takeBody = state => {
     const { body } = state;
     if (body === null) return null;
@@ -77,7 +77,7 @@ const take = state => {
     takeBody(state);
     return body;
 };
-/// A promise of what `convert` makes of the whole body, or of what stands for none.
+/// A promise of what `convert` makes of the whole body, or of `nothing()` if there is none.
 const read = (message, convert, nothing) => call(() => {
     const state = stateOf(message);
     return state.body === null ? nothing() : convert(take(state));
@@ -85,8 +85,8 @@ const read = (message, convert, nothing) => call(() => {
 
 /// What Request and Response have in common.
 export class BodyMixin {
-    /// `body`: null, an InnerBody, or a text that nobody has asked for; `taken`: by somebody who reads all of it. Requests
-    /// and responses add what they keep themselves.
+    /// `body`: null, an InnerBody, or a text whose InnerBody nobody has asked for; `taken`: whether somebody reads all of
+    /// it. Requests and responses add what they keep themselves.
     #state;
     static { stateOf = receiver(self => #state in self && self.#state); }
 

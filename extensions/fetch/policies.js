@@ -18,7 +18,7 @@ const parse = text => {
 
 const isSameHost = (a, b) => a.protocol === b.protocol && a.hostname === b.hostname && a.port === b.port;
 
-/// The last two labels of a name; there is no list of the suffixes under which anybody can register.
+/// The last two labels of a name: there is no public suffix list here.
 const siteOf = host => {
     if (/^\d+\.\d+\.\d+\.\d+$/.test(host) || host.startsWith("[")) return host;
     return /[^.]*\.?[^.]*$/.exec(host)[0];

@@ -1,4 +1,4 @@
-// The connections that fetch keeps for its next requests. Here they are only ids; who gives one up closes it.
+// The connections that fetch keeps for its next requests. Here they are only ids: the callers open and close them.
 
 import { List, SafeMap } from "quillmere:internal/kit";
 

@@ -12,7 +12,7 @@ import { URL } from "quillmere:internal/url";
 
 const signals = () => load("quillmere:internal/web/abort");
 
-/// What a request says.
+/// The members of a request, with their defaults.
 const newRecord = url => ({
     method: "GET", url, headerList: [], mode: "cors", credentials: "same-origin", cache: "default",
     redirect: "follow", referrer: "client", referrerPolicy: "", integrity: "", keepalive: false,
@@ -78,7 +78,7 @@ const urlOf = state => {
 const headersOf = state => state.headers ??= headersOver(undefined, "request", state.received[3]);
 /// The signal that a request was given, if any.
 export const signalOf = request => stateOf(request).signal;
-/// The same stream again, when it was copied from a request that still has all of it.
+/// A streamed body once more: from the request that this one was copied from, if nobody has read that. Else null.
 export const copyBodyAgain = request => {
     const { copyOf } = stateOf(request);
     return copyOf && !copyOf.bodyUsed ? copyOf[BODY_SYMBOL].clone() : null;

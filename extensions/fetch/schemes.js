@@ -60,7 +60,7 @@ const readBlob = url => {
     return isBlob(blob) ? [blob.type, bytesOf(blob).slice()] : undefined;
 };
 
-/// The content of an address, or a promise of it. Only the addresses of pages and data know methods besides GET.
+/// The content of an address, or a promise of it. Blobs and files can only be got by GET.
 export const readLocal = (url, method) => {
     switch (url.protocol) {
         case "about:": return url.pathname === "blank" ? ["text/html;charset=utf-8", new Uint8Array(0)] : undefined;

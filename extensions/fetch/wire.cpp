@@ -11,10 +11,10 @@
 //     httpBody(id, coding)            the next piece, decoded; empty at the end
 //     httpWhole(id, most, coding)     all that is left; undefined when that is longer, and then nothing is lost
 //     httpIsFree(id)                  whether it can take another exchange
-//     httpClose(id, politely)         a server's last answer must arrive before the connection goes: `politely`
+//     httpClose(id, politely)         `politely`: only once the peer has got the last answer, or after a second
 //     httpCloseIdle()                 closes the one that has waited longest for a request, if there is one
 //     httpReset(id)                   closes it so that the peer learns of an error
-//     httpIsGone(id, orEnded)         whether the peer has gone; `orEnded`: or has ended his own direction
+//     httpIsGone(id, orEnded)         whether the peer has gone; `orEnded`: or has ended its own direction
 //     httpUnread(id)                  the bytes behind an upgrade. From here on the script uses the stream itself
 //     httpFields(fields)              the list of [name, value]
 //     httpDecode(bytes, coding)       a whole body decoded; throws
@@ -37,12 +37,12 @@ namespace {
 
 using ConnectionPtr = std::shared_ptr<HttpConnection>;
 
-/// What has been read ahead belongs to the stream, for as long as HTTP is spoken on it.
+/// The connections on which HTTP is spoken, by the ids of their streams. They keep what was read ahead.
 struct HttpConnections {
     struct Open {
         ConnectionPtr connection;
-        /// A body that nobody reads holds a descriptor. The collector finds those that scripts have forgotten, and must
-        /// come before the descriptors run out.
+        /// A body that nobody reads holds a descriptor. It counts as much memory, so that the collector comes for those
+        /// that scripts have forgotten before the descriptors run out.
         quor::OwnedBytes unread;
     };
     std::unordered_map<std::uint32_t, Open> by_id;

@@ -20,8 +20,8 @@ using quor::ErrorType;
 
 namespace {
 
-/// A native function as scripts call it. It lies in the block of an ArrayBuffer that no script sees, where the
-/// collector finds out when the last function of a script that calls it has gone.
+/// A native function as scripts call it. It lies in an ArrayBuffer that no script sees, which the collector frees after
+/// the last script function that calls it.
 struct NativeFunction {
     void (*address)();
     std::uint32_t library;  // 0: none of them
@@ -62,11 +62,11 @@ private:
     /// What the function throws is reported; then the native code gets 0.
     NativeValue run(void** arguments, Gc gc);
 
-    HostData* host_ = nullptr;  // it and the function are the engine's thread's alone
+    HostData* host_ = nullptr;  // only the engine's thread may use it and the function
     quor::Global<Value> function_;
     const std::thread::id thread_ = std::this_thread::get_id();
     std::weak_ptr<IoChannel> channel_;  // other threads ask for it, also when the runtime has ended
-    std::shared_ptr<Callback> itself_;  // from the runtime's end on, for good
+    std::shared_ptr<Callback> itself_;  // set when the runtime ends: then it is never freed
     ffi_closure* closure_ = nullptr;
     void* code_ = nullptr;
 };
@@ -75,9 +75,9 @@ struct FfiState {
     std::unordered_map<std::uint32_t, std::shared_ptr<Library>> libraries;
     std::unordered_map<std::uint32_t, std::shared_ptr<Callback>> callbacks;
     std::optional<Gc> gc;                       // during the call of a native function: its callbacks run within it
-    std::vector<std::shared_ptr<void>> closed;  // meanwhile: native code may still come back to it
+    std::vector<std::shared_ptr<void>> closed;  // during such a call: native code may still return there
 
-    /// Who can still call back may be a thread of one of the libraries: then they stay loaded.
+    /// While there are callbacks, a thread of a library may still call one: then the libraries stay loaded.
     ~FfiState() {
         if (callbacks.empty()) return;
         for (const auto& [id, callback] : callbacks) callback->outlive_runtime();
@@ -169,7 +169,7 @@ ThrowOr<quor::BlockPointer> read_function(Agent& agent, Value definition, Gc gc)
 
 using LibraryId = Id<"Library ID must be a number">;
 
-/// A name that C reads to its end. One NUL may stand there.
+/// The name as a C string; null if a NUL stands in it, other than at the end.
 const char* c_name(std::string& name) {
     if (name.ends_with('\0')) name.pop_back();
     return name.find('\0') == std::string::npos ? name.c_str() : nullptr;
@@ -286,7 +286,8 @@ void Callback::enter(ffi_cif*, void* result, void** arguments, void* data) {
         if (gc) return (void)(answer = callback.run(arguments, *gc));
         return run_from_outside(callback);
     }
-    // Another thread waits for the engine's. When the runtime ends, the work goes with its promise.
+    // Another thread waits until the engine's has run the callback. A runtime that ends first drops the work and so
+    // breaks the promise, which ends the wait.
     const std::shared_ptr<IoChannel> channel = callback.channel_.lock();
     if (!channel) return;
     std::promise<void> done;

@@ -71,7 +71,7 @@ export class UnsafePointer {
     static value(value) { return ops.ffi_pointer_value(value); }
 }
 
-// Where numbers are read to
+// Places for the numbers that are read
 const [byte, short, word, long] = [1, 2, 4, 8].map(size => new DataView(new ArrayBuffer(size)));
 
 export class UnsafePointerView {

@@ -1,5 +1,5 @@
-// Pointers, and the memory behind them. An address that can't be used is an error: the system does the copying, and
-// tells. Single numbers don't ask it first, since that would take most of their time.
+// Pointers, and the memory behind them. The system does the copying, so that a wrong address is an error and no crash.
+// Single numbers are read without it where that works (io/guarded_read.h), which is much faster.
 
 #include <sys/uio.h>
 #include <unistd.h>
@@ -88,7 +88,7 @@ ThrowOr<void> transfer(Agent& agent, decltype(process_vm_readv)* copy, std::span
     return {};
 }
 
-/// The bytes of a buffer or view. For anything else nothing would be copied, and nobody told.
+/// The bytes of a buffer or view. Anything else is an error, since nothing would be copied.
 ThrowOr<Bytes> given_bytes(Agent& agent, Value value) {
     if (!holds_bytes(value)) return agent.throw_type_error("Expected a buffer");
     return bytes_of(agent, value);
@@ -115,7 +115,7 @@ ThrowOr<double> copy_memory(Agent& agent, Pointer pointer, Integer offset, Value
 ThrowOr<ByteString> read_c_string(Agent& agent, Pointer pointer, Integer offset) {
     ByteString text;
     for (std::uint64_t address = pointer.at(offset);;) {
-        std::array<char, 4096> page;  // what comes behind it may not be there
+        std::array<char, 4096> page;  // the next one may not exist
         const std::size_t size = page.size() - address % page.size();
         TRY(transfer(agent, process_vm_readv, std::as_writable_bytes(std::span(page).first(size)), address));
         const auto end = std::find(page.data(), page.data() + size, '\0');

@@ -30,23 +30,22 @@ struct NativeType {
     quor::Element element;  // of the typed array that converts numbers in the same way
 
     /// A script's value as native code takes it; undefined and null are 0. Addresses are numbers, BigInts, or buffers
-    /// and views: whoever asks for theirs keeps the block.
+    /// and views, whose memory the caller must keep.
     ThrowOr<NativeValue> from_script(Agent& agent, Value value, Gc gc) const;
     /// Always a Number.
     Value to_script(Agent& agent, const void* place) const;
 };
 
-/// The parameters and the result of a native function. It stays where it was read, and nothing needs to free it.
+/// The parameters and the result of a native function. It can't be moved, since libffi points into it.
 class Signature {
 public:
-    /// As many as C asks compilers for.
+    /// As many as the C standard asks of compilers.
     static constexpr std::size_t most_parameters = 127;
 
     Signature() = default;
     Signature(const Signature&) = delete;
 
-    /// From `{ parameters: ["i32"], result: "i32" }`; what is missing is as it stands here. False: it says something
-    /// else.
+    /// Reads `{ parameters: ["i32"], result: "i32" }`; these are also the defaults. False: the definition is wrong.
     ThrowOr<bool> read(Agent& agent, quor::Object definition, Gc gc);
 
     std::uint32_t size() const { return interface_.nargs; }
@@ -57,7 +56,7 @@ public:
 
 private:
     mutable ffi_cif interface_;
-    std::uint8_t result_;  // rows of the table of types, like the next
+    std::uint8_t result_;  // an index in the table of types, as are the next
     std::array<std::uint8_t, most_parameters> parameters_;
     std::array<ffi_type*, most_parameters> types_;
 };

@@ -90,7 +90,7 @@ export class Blob {
     arrayBuffer() { return call(() => bytesOf(this).slice().buffer); }
     text() { return call(() => decodeText(bytesOf(this), "utf-8", false, true)); }
 
-    /// Under which operations for embedded sources know the blob.
+    /// The id by which the internal_blob_ operations know the blob.
     get _blobId() { return this.#id ??= storeBlob(bytesOf(this), this.#type); }
 }
 defineClass(Blob);

@@ -1,5 +1,5 @@
-// Blobs as the operations for embedded sources know them: by an id, their bytes as decimal numbers between commas.
-// Scripts have objects that hold their bytes themselves (blob.js); one enters the store when somebody asks for its id.
+// Blobs as the internal_blob_ operations know them: by an id, their bytes as decimal numbers between commas. Blob
+// objects hold their bytes themselves (blob.js); one enters the store when somebody asks for its id.
 
 #include <chrono>
 #include <cmath>
@@ -86,7 +86,7 @@ ThrowOr<> file_create(Agent& agent, Value, Arguments arguments, Gc gc) {
     return to_value(agent, id + ":" + name + ":" + positional(time));
 }
 
-// --- Forms keep their entries in their objects: these operations have nothing to tell.
+// --- FormData objects keep their entries themselves: these operations know of none.
 
 std::string form_create() { return random_uuid(); }
 std::string form_changed() { return "success"; }

@@ -1,4 +1,4 @@
-// Files for scripts: two operations of the op object, which are given the name of what is to be done.
+// Files for scripts: two ops, whose first argument names an operation of open_files.cpp or paths.cpp.
 
 #include "extensions/fs/fs_call.h"
 #include "extensions/profile.h"

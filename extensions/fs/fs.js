@@ -1,4 +1,4 @@
-// "quillmere:fs": a thin layer over the native operations fs_op and fs_op_sync, which take the name of what is to be done.
+// "quillmere:fs": a thin layer over fs_op and fs_op_sync, whose first argument names a native operation.
 
 import { assign, defineProperty, freeze, load, parseJSON, toJSON } from "quillmere:internal/kit";
 import { disposable, errors, ioError } from "quillmere-internal:io";
@@ -20,7 +20,7 @@ const runSync = (...call) => {
     }
 };
 
-// --- What is sent, and what becomes of the answer
+// --- Arguments and answers of the native operations
 
 const openOptions = options => {
     const modes = {

@@ -73,11 +73,11 @@ timespec FsCall::time(std::size_t at, std::string_view name) {
         refuse("TypeError: " + std::string(name) + " must be a number");
     } else if (error != std::errc() || !(seconds >= 0) || std::isinf(seconds)) {
         refuse("TypeError: " + std::string(name) + " must be a non-negative number of seconds");
-    } else if (seconds > 9e12) {  // what any Date can be is less
+    } else if (seconds > 9e12) {  // later than any Date
         refuse(failure(system_error(EINVAL)).error());
     }
     if (refused()) return {};
-    // What is finer comes from dividing the milliseconds of a Date.
+    // Finer digits are only noise, from dividing the milliseconds of a Date.
     const std::int64_t microseconds = std::llround(seconds * 1e6);
     return {microseconds / 1'000'000, microseconds % 1'000'000 * 1000};
 }

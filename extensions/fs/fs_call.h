@@ -9,8 +9,8 @@
 
 namespace quillmere {
 
-/// A file that a script has opened. Everybody who works on it shares it: when the script closes it, what has begun
-/// still comes to its end, and then the descriptor goes.
+/// A file that a script has opened. The calls that use it share it: when the script closes it, those that have begun
+/// still finish, and then the descriptor is closed.
 struct OpenFile {
     Descriptor descriptor;
     bool has_position;
@@ -74,7 +74,7 @@ public:
     }
     bool refused() const { return !refusal_.empty(); }
     FsOutcome refusal() const { return std::unexpected(refusal_); }
-    /// What the system has failed with, told with the operation and its paths.
+    /// The system's error, with the operation and its paths.
     FsOutcome failure(const IoError& error = system_error()) const;
 
     const std::shared_ptr<Files> files;

@@ -29,7 +29,7 @@ export const ioError = error => {
     return new Error(kind === "Error" ? message : text);
 };
 
-/// The bytes in a buffer of their own; they themselves when they have one.
+/// The same bytes as an array that covers its whole buffer: the data itself or a copy.
 export const exactBytes = data =>
     data.byteOffset === 0 && data.byteLength === data.buffer.byteLength ? data : data.slice();
 

@@ -45,8 +45,8 @@ FsOutcome real_path(FsCall& call) {
 
 // --- Whole files
 
-/// A file to be read whole, with the size that it tells: files that the system makes up tell none, and others may grow
-/// meanwhile.
+/// A file to be read whole, and the size that the system tells. There may be more in it: files in /proc tell 0, and
+/// others may grow meanwhile.
 struct WholeFile {
     explicit WholeFile(const char* path) : file(open_file(path, O_RDONLY)) {
         struct stat status;

@@ -13,7 +13,7 @@ const text = bytes => decodeText(bytes, "utf-8", false, true);
 /// What a server answers to a key.
 export const acceptValue = key => toBase64(digest("SHA-1", encodeText(`${key}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`)));
 
-/// Whoever wants to end a connection with a message for the "error" event.
+/// Its message goes to the "error" event.
 class Failure extends Error {}
 export const messageOf = (error, otherwise) => (typeof error === "string" ? error : error?.message) || otherwise;
 

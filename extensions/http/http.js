@@ -19,9 +19,9 @@ const {
 
 const mostRequests = 1000;  // on one connection
 
-// --- Clients. One that waits for something that doesn't come may go, and nobody would ever notice.
+// --- Clients that wait for an answer. Nothing is read from them meanwhile, so they have to be asked whether they are gone.
 
-/// {id, isLate}, and {head, pieces} of an answer that is being sent.
+/// {id, isLate}, and {head, pieces} of an answer that is being sent. `isLate`: nothing was sent since the last look.
 const attended = new SafeSet();
 let isWatching = false;
 const watchClients = async () => {
@@ -29,7 +29,7 @@ const watchClients = async () => {
     while (attended.size > 0) {
         await wait(1000);
         for (const client of attended) {
-            // Who has only ended his own direction may still read; but who waits for events has gone then.
+            // A client that has only ended its own direction may still read. One that listens to events has gone then.
             const isGone = client.isLate && httpIsGone(client.id, /^content-type: *text\/event-stream/im.test(client.head));
             client.isLate = true;
             if (!isGone) continue;
@@ -103,7 +103,7 @@ const answerPieces = async (client, version, body, { text, length }, tail, stays
     }
     if (version === "HTTP/1.0") {
         const isWhole = await sendPieces(client, `${text}Connection: close\r\n\r\n`, body, undefined, false);
-        if (!isWhole) httpReset(client.id);  // or the part would look whole
+        if (!isWhole) httpReset(client.id);  // else the client would take the part for the whole
         return false;
     }
     return await sendPieces(client, `${text}Transfer-Encoding: chunked\r\n${tail}`, body, undefined, true) && stays;

@@ -17,7 +17,7 @@ ThrowOr<> random_bytes(Agent& agent, Value count) {
     return to_byte_array(agent, bytes);
 }
 
-/// Four key bytes, again and again.
+/// XORs the payload with the four bytes of the key, again and again.
 void mask(std::span<char> payload, const char (&key)[4]) {
     for (std::size_t i = 0; i < payload.size(); ++i) payload[i] ^= key[i % 4];
 }
@@ -52,7 +52,7 @@ ThrowOr<> frame_bytes(Agent& agent, U32 opcode, Value data, Flag masked) {
 }
 
 /// The next whole frame between two places: {opcode, last, masked, payload, end}; undefined when there is none yet. One
-/// that is longer than `most` has no payload, and is told as soon as its head is there.
+/// that is longer than `most` is answered without its payload, as soon as its head is there.
 ThrowOr<> next_frame(Agent& agent, Bytes buffer, U32 from, U32 to, Real most) {
     const std::string_view bytes = buffer.text().substr(0, to);
     std::size_t at = from;

@@ -28,7 +28,7 @@ export const WS_UPGRADE_SYMBOL = Symbol.for("quillmere.ws.upgrade");
 
 const text = bytes => decodeText(bytes, "utf-8", false, true);
 
-// --- A client's way to its server
+// --- Connecting
 
 const connect = async (socket, state, url, protocols) => {
     const id = state.connection = streamOpen(), secure = url.protocol === "wss:";
@@ -73,7 +73,7 @@ const open = (socket, state, transport) => {
     }, Math.max(1000, Math.floor(state.idle * 500)));
 };
 
-/// The end, told once. The transport goes behind what is still being written.
+/// Ends the socket and tells its listeners, once. The transport is closed after the last write.
 const finish = (socket, state, code, reason, wasClean) => {
     if (state.readyState === CLOSED) return;
     state.readyState = CLOSED;
@@ -101,7 +101,7 @@ const sendFrame = (socket, state, opcode, payload = "") => {
         fail(socket, state, messageOf(error, "WebSocket write failed"));
     });
 };
-/// Whoever goes on asking without reading what he is answered gets no more.
+/// Answers a ping. A peer that sends many but reads no answers gets no more: they would pile up here.
 const answerPing = (socket, state, payload) => {
     if (state.pongs > longBuffer) return;
     const size = payload.length + 100;
@@ -150,7 +150,7 @@ class Gathered {
         const { size } = this;
         if (size === 0) {
             this.start = this.end = 0;
-            if (this.buffer.length > longBuffer) this.buffer = new Uint8Array(0);  // a long message has gone
+            if (this.buffer.length > longBuffer) this.buffer = new Uint8Array(0);  // frees what a long message took
         }
         if (this.end + bytes.length > this.buffer.length) {
             const buffer = size * 2 + bytes.length > this.buffer.length

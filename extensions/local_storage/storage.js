@@ -42,7 +42,7 @@ class StorageImpl {
 }
 defineClass(StorageImpl);
 
-/// Items have the names that no member has. Assigning stores an item in any case.
+/// An item can't be read as a property if a member of Storage has its name. Assigning always stores an item.
 function createStorage(persistent) {
     const item = key => ops.storage_getItem(persistent, key);
     const store = (key, value) => {

@@ -1,5 +1,5 @@
-// navigator.locks. The registry only says who holds a lock when it is asked: after each change the requests that wait here
-// learn what became of them.
+// navigator.locks. The native registry knows who holds a lock, but calls nobody: after each change, the requests that wait
+// here are looked up in it.
 
 import { define, parseJSON, SafeMap } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";

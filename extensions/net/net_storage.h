@@ -42,7 +42,7 @@ std::string success_json(std::uint32_t id, std::string_view more = "");
 std::string host_and_port(const std::string& host, std::uint16_t port);
 /// Why a name has no address.
 std::string lookup_error(const std::string& host, std::string_view why);
-/// Why a socket can't have an address. Without an error: the host is none.
+/// Why a socket can't be bound. Without an error: the host is no address.
 std::string bind_error(const std::string& host, std::uint16_t port, const std::optional<IoError>& error);
 /// Any other failure of a socket.
 std::string net_error(const IoError& error);

@@ -109,7 +109,7 @@ template <std::string (*convert)(std::string)>
 Async<Outcome<std::string>> tcp_read(NetStorage& net, ResourceId id, Size size) {
     return read<std::string, convert>(net.streams.get(id), not_found(id), size);
 }
-/// Answers everything through its promise.
+/// Unlike the others, it reports wrong arguments through its promise, too.
 Async<Outcome<ByteString>> tcp_read_async_bytes(NetStorage& net, Text id, Text size) {
     const auto number = read_integer<std::uint32_t>(id);
     const auto most = read_integer<std::uint64_t>(size);
@@ -130,7 +130,7 @@ Async<Outcome<std::string>> tcp_write(NetStorage& net, ResourceId id, Given byte
 }
 using GivenArray = GivenBytes<"tcp_write_async_bytes expects a Uint8Array">;
 
-/// What waits for the stream goes on; the peer sees the end behind the writes.
+/// Reads and writes that wait go on; the peer sees the end after the last write.
 std::string tcp_close(NetStorage& net, ResourceId id) {
     const FoundStream stream = net.streams.remove(id);
     if (!stream) return "Error: Resource not found";

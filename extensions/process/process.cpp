@@ -50,7 +50,7 @@ ThrowOr<> internal_get_exec_path(Agent& agent) {
     return agent.throw_error(quor::ErrorType::Error, "Cannot locate the running executable " + error.message());
 }
 
-/// What can't be told is answered as a text that begins with "Error: ".
+/// A failure, as most of these operations answer it: a text that begins with "Error: ".
 std::string refusal(const CoreError& error) { return "Error: " + error.message; }
 
 ThrowOr<> internal_get_cwd(Agent& agent) {
@@ -87,7 +87,7 @@ void run_listener(HostData& host, const std::string& name) {
     });
 }
 
-/// The program goes on as long as it listens.
+/// The program may end when it has no listeners any more.
 void remove_listener(HostData& host, const std::string& name) {
     if (host.states.get<ProcessState>().listeners.erase(name) == 0) return;
     --host.loop.pending;

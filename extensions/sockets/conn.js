@@ -145,7 +145,7 @@ export class Listener {
                 if (this.#closed) return;
                 if (!error.message.includes("Too many open files")) throw error;
                 report("Error accepting connection:", error);
-                await ops.internal_sleep(100);  // then those who took all descriptors may be gone
+                await ops.internal_sleep(100);  // by then, there may be descriptors again
                 continue;
             }
             yield conn;
@@ -174,7 +174,7 @@ const encrypt = async (conn, options, operation, ...begun) => {
     const info = await run(operation, ...begun, rid, options.hostname ?? "127.0.0.1", toJSON(tlsOptions(options)));
     return new Conn(own, parseJSON(info), true);
 };
-/// Encrypts a connection. The old object is at its end.
+/// Encrypts a connection. The old object counts as closed.
 export const startTls = async (conn, options = {}) => encrypt(conn, options, ops.socket_start_tls);
 
 // The same for connections that can be given up meanwhile: by abandonSocket().

@@ -106,7 +106,7 @@ constexpr std::string_view socket_closed = "BadResource: socket is closed",
 
 // --- Connecting and listening
 
-/// Encrypts a connection, which goes when that fails.
+/// Encrypts a connection, and closes it when that fails.
 Async<Outcome<std::string>> encrypt(Sockets& sockets, std::shared_ptr<Stream> stream, std::string host, SocketTls tls) {
     TlsOptions options{tls.server_name.value_or(host), std::move(tls.alpn), std::move(tls.certificates)};
     if (!is_server_name(options.server_name)) {
@@ -140,7 +140,7 @@ ThrowOr<> socket_connect(Agent& agent, Sockets& sockets, Text text) {
     return to_value(agent, connect(sockets, make_stream(agent), std::move(options)));
 }
 
-// For sockets that may be closed before they are connected: nobody needs to wait for a silent peer then.
+// For Sockets, which may be closed before they are connected: that ends the attempt at once.
 
 std::uint32_t begin_socket(Agent& agent, Sockets& sockets) { return sockets.begun.add(make_stream(agent)); }
 void abandon_socket(Sockets& sockets, U32 id) {
@@ -229,7 +229,7 @@ Async<Outcome<std::string>> socket_close_write(Sockets& sockets, SocketId id) {
     return close_write(sockets.streams.get(id));
 }
 
-/// Writes that wait are finished first.
+/// Closes the stream once the writes that wait are done.
 Async<> close(std::shared_ptr<Stream> stream) {
     stream->end_reads();
     co_await stream->finish();
@@ -248,7 +248,7 @@ Async<Outcome<std::string>> start_tls(Sockets& sockets, MaybeStream stream, std:
     co_return fail(tls ? "InvalidData: the connection is already TLS"
                        : "TypeError: Invalid TLS options: " + tls.error());
 }
-/// The old id is at its end, and whatever reads there finds that.
+/// The old id is removed. Reads that wait there find the end of the stream.
 Async<Outcome<std::string>> socket_start_tls(Sockets& sockets, SocketId id, Text host, GivenText options) {
     MaybeStream stream = sockets.streams.remove(id);
     if (stream) (*stream)->end_reads();

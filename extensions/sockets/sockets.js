@@ -69,7 +69,7 @@ export class Socket {
     #target;
     #options;
     #conn;   // a promise
-    #begun;  // what is to be abandoned while it isn't there
+    #begun;  // the id for abandonSocket(), which gives up connecting
     #opened = newPromise(true);
     #closed = newPromise(true);
     #settled = false;

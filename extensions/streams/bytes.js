@@ -89,7 +89,7 @@ const serveReads = state => {
     }
 };
 
-/// Moves as many bytes as the read still takes, whole elements when they suffice.
+/// Fills a read from the queue: with whole elements only, if these reach its minimum.
 const fill = (into, queue) => {
     const available = into.filled + Math.min(queue.total, into.capacity - into.filled);
     const aligned = available - available % into.element;
@@ -139,7 +139,7 @@ const processBytes = state => {
     }
 };
 
-/// A stream can't close while a read has got a part of an element: it errors.
+/// Errors a stream that would end in the midst of an element, and answers false.
 export const endsWhole = state => {
     const [into] = state.into;
     if (!into || into.filled % into.element === 0) return true;
@@ -158,7 +158,7 @@ export const enqueueBytes = (state, chunk) => {
         const into = state.into.shift();
         if (into.filled) pushBytes(state, bytesOf(into.buffer, into.offset, into.filled).slice());
     }
-    // Who still has the request's view can't write into the buffer any more.
+    // A source that still has the view of an old request can't write into the buffer any more.
     if (state.into.length) state.into[0].buffer = transfer(state.into[0].buffer);
     pushBytes(state, bytesOf(buffer, byteOffset, byteLength));
     processBytes(state);

@@ -2,7 +2,7 @@
 
 import { apply, dictionary, isSettled, List, newPromise, receiver, reject } from "quillmere:internal/kit";
 
-/// Only embedded sources can construct controllers and requests: they hand this over.
+/// Only embedded sources can construct controllers and requests: they pass this as the first argument.
 export const internal = {};
 export const checkInternal = token => {
     if (token !== internal) throw new TypeError("Illegal constructor");
@@ -18,8 +18,8 @@ export const replaceRejected = (holder, key, reason) => {
     reject(holder[key], reason);
 };
 
-/// The `closed` of a reader or writer, for a script. A stream that only its peer in another realm will end has `onWatched`, so
-/// that it stays as long as somebody waits for that.
+/// The `closed` of a reader or writer, for a script. A transferred stream has `onWatched` (transfer.js): it must not be
+/// collected while a script waits for its end, which only the other realm can bring.
 export const watchClosed = holder => {
     holder.stream?.onWatched?.();
     return holder.closed;
@@ -75,7 +75,6 @@ export class Queue {
         this.entries.push(entry);
         this.total += entry.size;
     }
-    /// In front of all others.
     unshift(entry) {
         this.entries.unshift(entry);
         this.total += entry.size;

@@ -12,8 +12,8 @@ import {
     abortWrite, acquireWriter, closeWrite, desiredWrite, isClosing, isErroneous, releaseWriter, writeChunk,
 } from "quillmere:internal/streams/writable";
 
-/// Moves every chunk of a readable stream into a writable one, once `start` is fulfilled. Throws when it can't begin; the
-/// promise tells the rest.
+/// Moves every chunk of a readable stream into a writable one, once `start` is fulfilled. Throws when it can't begin; later
+/// failures reject the promise.
 export const pipe = (source, destination, options, start = undefined) => {
     const { preventAbort, preventCancel, preventClose, signal } = dictionary(options);
     const signals = signal !== undefined && load("quillmere:internal/web/abort");
@@ -29,7 +29,7 @@ export const pipe = (source, destination, options, start = undefined) => {
         if (waiting) upon(resolved(), wake);
     };
     const wake = value => resolve(waiting, value), fail = reason => reject(waiting, reason);
-    /// Ends at a shutdown, too: what the promise comes to then is of no interest.
+    /// Waits for the promise, but no longer than until the shutdown.
     const wait = promise => {
         if (shutdown) return upon(promise);
         if (isSettled(promise)) return promise;
@@ -75,7 +75,7 @@ export const pipe = (source, destination, options, start = undefined) => {
         }
     };
 
-    /// What the other side has to learn.
+    /// Closes, aborts or cancels the other side.
     const finish = () => {
         const { kind, reason } = shutdown, actions = new List();
         if (kind === "close" && !preventClose) {
@@ -95,8 +95,8 @@ export const pipe = (source, destination, options, start = undefined) => {
     return (async () => {
         try {
             try {
-                // An end that has failed already is told so at once: the other may be about to close. The first chunk is
-                // read later, since pipeTo may be called while it is on its way into the queue.
+                // If one side has ended already, the other learns of it at once, since it may be about to close. Else the
+                // first chunk is read a little later: pipeTo may be called while that is on its way into the queue.
                 if (start || !shutdown) await start;
                 if (!shutdown) await moveChunks();
             } catch (error) {
@@ -135,7 +135,7 @@ export const tee = source => {
         });
     };
 
-    /// A branch that reads into a buffer of its own has its request answered.
+    /// Closes a branch, and answers its pending BYOB request.
     const closeBranch = ({ stream }, view) => {
         const request = source.byte ? currentRequest(stream) : null;
         try {
@@ -167,7 +167,7 @@ export const tee = source => {
             if (done) {
                 finish(each => closeBranch(each, each === branch && request ? value : undefined));
             } else {
-                // Whoever gets the chunk of a byte stream takes its buffer along.
+                // A byte stream takes the buffer of each chunk, so the other branch needs a copy.
                 const copy = source.byte && !other.cancelled ? value.slice() : value;
                 for (const each of request ? [branch, other] : branches) {
                     if (each.cancelled) continue;

@@ -385,4 +385,4 @@ for (const Class of [
     ReadableStream, ReadableStreamDefaultReader, ReadableStreamBYOBReader, ReadableStreamDefaultController,
 ]) defineClass(Class);
 define(ReadableStream.prototype, Symbol.asyncIterator, ReadableStream.prototype.values, true);
-define(ReadableStream, "from", ReadableStream.from);  // the only static one, and hidden
+define(ReadableStream, "from", ReadableStream.from);  // not enumerable, unlike other members

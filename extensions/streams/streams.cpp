@@ -15,7 +15,7 @@ namespace {
 
 using Codec = std::variant<std::unique_ptr<Compressor>, std::unique_ptr<Decompressor>, TextDecoder>;
 
-/// About what each kind takes: the collector must know what hangs on the streams that scripts have forgotten.
+/// About how much memory each kind takes, so that the collector comes in time for streams that scripts forget.
 constexpr std::uint64_t codec_bytes[] = {270'000, 45'000, 200};
 
 struct CodecTable {

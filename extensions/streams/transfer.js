@@ -1,5 +1,5 @@
 // Streams that structuredClone or a worker's message transfers. The sender's stream is piped into a bridge, and messages
-// carry its chunks, its end and its errors to the other end, a new stream at the receiver. Who reads drives the flow: each
+// carry its chunks, its end and its errors to the other end, a new stream at the receiver. The reader drives the flow: each
 // "pull" lets one chunk cross.
 //
 // Messages go through a transport: an object with a `prefix` for the bridges' names and `send(address, value)`, which copies the
@@ -23,7 +23,7 @@ const tables = new SafeMap();  // by transport: from "id/side" to a function tha
 const collected = new FinalizationRegistry(address => {
     if (removeBridge(address)) tryPost(address, "error", new TypeError("Transferred stream was collected"));
 });
-/// Ends that wait for their peer: somebody awaits them, though perhaps only through a promise.
+/// Ends that wait for their peer. They must stay, though scripts may hold no more than a promise.
 const waiting = new SafeSet();
 /// Ends whose `closed` somebody has asked for.
 const watched = new SafeSet();
@@ -65,7 +65,7 @@ const failBridge = (bridge, reason, notify) => {
     resolve(bridge.gate);
 };
 
-/// Posts, or fails and throws.
+/// Posts. When that fails, so does the bridge.
 const postOrFail = (bridge, op, value) => {
     try {
         post(bridge, op, value);
@@ -112,7 +112,7 @@ const makeWritableEnd = bridge => new WritableStream({
     abort: reason => cancelBridge(bridge, reason),
 });
 
-// Functions of their own: whatever is made in createBridge() would hold the bridge.
+// Not within createBridge(): functions that are made there keep the bridge alive.
 const holding = bridge => () => bridge;
 const notHolding = reference => () => reference.deref();
 
@@ -128,7 +128,7 @@ const createBridge = (transport, id, side, isReceiver) => {
     return bridge;
 };
 
-// --- What is done to streams
+// --- Export and import
 
 const kind = value =>
     isReadable(value) ? "readable" : isWritable(value) ? "writable" : isTransform(value) ? "transform" : undefined;

@@ -122,7 +122,7 @@ export const closeWrite = state => {
 };
 
 const abort = () => load("quillmere:internal/web/abort");
-/// Made for those who ask for it, be it before or after the abort.
+/// Made when it is first asked for, before or after the abort.
 const signalOf = state => {
     if (!state.signal) {
         state.signal = new (abort().AbortSignal)();

@@ -30,7 +30,7 @@ ThrowOr<milliseconds> read_delay(Agent& agent, Value value, Gc gc) {
     return milliseconds(TRY(quor::ToUint32(agent, quor::make_number(agent.heap, number), gc)));
 }
 
-/// Calls the callback with what was given to go with it.
+/// Calls the callback with the arguments that were given for it.
 void run_callback(HostData& host, const Timer& timer) {
     host.agent->run_in_realm(host.realm, [&](Gc gc) {
         std::vector<Value> arguments;
@@ -45,7 +45,7 @@ void fire_timeout(HostData& host, std::uint32_t id) {
     run_callback(host, timer.mapped());
 }
 
-/// One tick is on its way at a time. Ticks that are missed aren't made up for.
+/// Schedules the next tick. Ticks that were missed are left out.
 void fire_interval(HostData& host, std::uint32_t id) {
     Timer& timer = host.states.get<TimerTable>().timers.at(id);
     const Clock::time_point now = Clock::now();

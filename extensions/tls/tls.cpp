@@ -32,7 +32,7 @@ struct Connection {
     std::uint32_t writes = 0;  // that have not ended
     bool closed = false;
 
-    /// The peer sees the end behind all writes, whatever still reads.
+    /// Ends the connection after the last write, whether or not a read still waits.
     void end_if_due() {
         if (closed && writes == 0) stream->finish().detach();
     }
@@ -40,7 +40,7 @@ struct Connection {
 using ConnectionPointer = std::shared_ptr<Connection>;
 struct TlsResources {
     ResourceTable<ConnectionPointer> table;
-    /// None: the function that waits tells so.
+    /// Null if there is none: the operations below report that.
     ConnectionPointer get(std::uint32_t id) const { return table.get(id).value_or(nullptr); }
 };
 

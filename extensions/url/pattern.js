@@ -9,7 +9,7 @@ const { ops } = import.meta.native;
 const components = ["protocol", "username", "password", "hostname", "port", "pathname", "search", "hash"];
 const initMembers = ["baseURL", "hash", "hostname", "password", "pathname", "port", "protocol", "search", "username"];
 
-/// JSON text of texts, booleans and plain objects of them, whatever toJSON methods prototypes have.
+/// The JSON text of strings, booleans and plain objects of them. It calls no toJSON methods of prototypes.
 const describe = value => !isObject(value) ? toJSON(value) : `{${
     List.from(keys(value)).filter(key => value[key] !== undefined)
         .map(key => `${toJSON(key)}:${describe(value[key])}`).join()}}`;

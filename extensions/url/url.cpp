@@ -62,7 +62,7 @@ std::string internal_url_parse(LastUrl& last, Text text, Text base_text) {
     return last.url->href();
 }
 
-/// What is wrong with a JSON text: the first line of the message, without the surroundings.
+/// The first line of a JSON parser's message, without the excerpt of the text.
 std::string first_line(std::string message) {
     message.resize(std::min(message.find('\n'), message.size()));
     return message;

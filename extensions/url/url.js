@@ -11,7 +11,7 @@ const { ops, newBlobAddress } = import.meta.native;
 // --- URLSearchParams
 
 const parseList = query => List.from(parseJSON(ops.internal_url_form_parse(query)));
-// Only strings go to `toJSON`: a toJSON method of somebody's prototype plays no part.
+// Only strings go to `toJSON`, so it calls no toJSON method that a script has put on a prototype.
 const serializeList = list => ops.internal_url_form_serialize(
     `[${list.map(([name, value]) => `[${toJSON(name)},${toJSON(value)}]`).join()}]`);
 
@@ -46,7 +46,7 @@ function makeList(init) {
     return List.from(record);
 }
 
-/// The state of a URLSearchParams: its list of pairs, and who wants to know of changes.
+/// The state of a URLSearchParams: its list of pairs, and `update`, which is called after each change.
 let stateOf;
 
 export class URLSearchParams {

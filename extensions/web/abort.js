@@ -28,8 +28,8 @@ export const abortSignal = (signal, reason = abortError()) => {
     }
 };
 
-// A signal made by `any` follows its sources. They hold it only while somebody listens to it, so a source that lives long
-// doesn't gather what nobody needs any more.
+// A signal made by `any` follows its sources. They keep it alive only while it has listeners, so a source that lives long
+// doesn't gather signals that nobody uses any more.
 const collectedFollowers = new FinalizationRegistry(({ sources, reference }) => {
     for (const source of sources) {
         const signal = source.deref();
@@ -99,7 +99,7 @@ export class AbortSignal extends EventTarget {
             result.#state.reason = aborted.reason;
             return result;
         }
-        // Not other followers, but what they follow: nobody else may hold them.
+        // A source that follows others is replaced by those: nothing else may keep it alive.
         const followed = sources.flatMap(signal => {
             const inner = signalState(signal);
             return inner.sources.length > 0 ? inner.sources : signal;

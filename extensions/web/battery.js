@@ -6,7 +6,7 @@ import { Event } from "quillmere:internal/web/events";
 const initial = { charging: false, chargingTime: Infinity, dischargingTime: Infinity, level: 1 };
 const readings = Object.keys(initial);
 
-/// A number of seconds as the native record has it.
+/// The seconds that the native record has; Infinity for anything that is no time.
 const seconds = (value, missing = Infinity) => {
     if (value === undefined || value === null) return missing;
     const time = parseFloat(value);

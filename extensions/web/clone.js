@@ -1,7 +1,7 @@
 // structuredClone and the packets in which workers and transferred streams send values.
 //
-// A value becomes a tree of records, one for each value in it. Objects are numbered in the order in which they are met; a
-// later meeting is written as a reference, so shared objects and cycles survive. Only packets turn the records into text.
+// A value becomes a tree of records, one for each value in it. Objects are numbered in the order in which they are met; from
+// the second time on, a reference is written, so shared objects and cycles survive. Only packets turn the records into text.
 
 import {
     define, getOwnPropertyDescriptor, getPrototypeOf, getterOf, hasOwn, isArray, keys, List, load, methodOf, parseJSON,
@@ -30,7 +30,7 @@ const entriesOf = methodOf("map_prototype", "entries"), setEntry = methodOf("map
 const valuesOf = methodOf("set_prototype", "values"), addValue = methodOf("set_prototype", "add");
 const timeOf = methodOf("date_prototype", "getTime");
 
-/// How streams are transferred: most clones do without.
+/// Loaded when needed: most clones hold no streams.
 const streams = () => load("quillmere:internal/streams/transfer").streamTransfer;
 
 // --- Writing
@@ -299,7 +299,7 @@ export function structuredClone(value, options = {}) {
     return readPacket(packet, [], sharedValues);
 }
 
-/// The JSON text of records. No `toJSON` that a script defined plays a part.
+/// The JSON text of records. It calls no toJSON methods of scripts.
 function toText(data) {
     if (typeof data !== "object" || data === null) return toJSON(data);
     if (data instanceof ArrayBuffer) return `[${joinNumbers(new Uint8Array(data))}]`;

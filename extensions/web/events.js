@@ -18,7 +18,7 @@ const require = (method, type, callback, needsCallback) => {
 // --- Event
 
 const noPath = [];
-let state; // the inner state of an event, for the dispatch
+let state;  // of an event, for the dispatch
 
 export class Event {
     #state;
@@ -169,7 +169,7 @@ const pathEntry = (item, target, relatedTarget) => ({
     slotInClosedTree: false,
 });
 
-/// The way of an event from its target to the outermost node.
+/// The path of an event, from its target to the outermost node.
 const findPath = (start, related) => {
     let target = start;
     const path = List.from([pathEntry(start, start, retarget(related, start))]);
@@ -193,8 +193,8 @@ const findPath = (start, related) => {
 
 export let targetData;  // what an event target keeps; undefined for other objects
 
-// The listeners of one type lie in a list, in their order: each callback, by which the engine finds one among thousands, and
-// behind it what else belongs to the listener.
+// The listeners of one type lie in one list, in their order: callback, record, callback, record ... So indexOf() finds one
+// callback among thousands fast.
 
 const findListener = (listeners, callback, capture) => {
     let place = -1;
@@ -328,7 +328,7 @@ export class EventTarget {
 
 const { addEventListener, removeEventListener } = EventTarget.prototype;
 
-/// Adds a listener for another embedded source. Answers how to take it away.
+/// Adds a listener for another embedded source. Answers a function that removes it.
 export const listen = (target, type, callback) => {
     apply(addEventListener, target, [type, callback]);
     return () => apply(removeEventListener, target, [type, callback]);
@@ -336,7 +336,7 @@ export const listen = (target, type, callback) => {
 
 // --- Handlers: `onmessage` is a listener that can be replaced
 
-/// Gives `holder` an accessor `onTYPE` for each type. `targetOf(this)` hears the events; `onSet` follows when there is a new one.
+/// Gives `holder` an accessor `onTYPE` for each type. `targetOf(this)` gets the events; `onSet` learns of new handlers.
 export const defineHandlers = (holder, types, targetOf = self => self, onSet = undefined) => {
     for (const type of types) {
         defineProperty(holder, `on${type}`, {

@@ -22,7 +22,7 @@ const encodings = {
 
 const isBuffer = value =>
     ArrayBuffer.isView(value) || value instanceof ArrayBuffer || value instanceof SharedArrayBuffer;
-/// Whatever holds bytes as something that native code reads; it finds none in anything else.
+/// The input as something that native code reads: other objects are read like arrays. Primitives have no bytes.
 const toBytes = input => typeof input !== "object" || input === null || isBuffer(input) ? input
     : Uint8Array.from({ length: Number(input.length) || 0 }, (_, i) => input[i]);
 

@@ -135,6 +135,8 @@ double internal_performance_time_origin() {
     return origin;
 }
 
+// --- Clones
+
 /// A further object over the same memory, for structuredClone.
 ThrowOr<> op_structured_clone_new_sab(Agent& agent, Value value) {
     if (value.tag() != quor::Tag::SharedArrayBuffer) {
@@ -149,6 +151,8 @@ ThrowOr<> clone_plain(Agent& agent, Value, Arguments arguments, Gc) {
     const std::optional<Packet> packet = pack(agent, arguments[0], [](Value) { return false; });
     return packet ? unpack(agent, *packet) : quor::undefined;
 }
+
+// --- The machine
 
 /// No battery is asked: the record of a machine that runs from the mains.
 std::string internal_battery_info() {

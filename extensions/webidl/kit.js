@@ -14,7 +14,7 @@ export const { assign, entries, freeze, fromEntries, hasOwn, keys } = builtin("o
 export const { parse: parseJSON, stringify: toJSON } = builtin("json");
 export const { isArray } = builtin("array");
 
-/// What a builtin has as a function that takes the object first: `methodOf("map_prototype", "set")(map, key, value)`.
+/// A builtin's method as a function that takes the object first: `methodOf("map_prototype", "set")(map, key, value)`.
 export const methodOf = (type, name) => {
     const { [name]: method } = builtin(type);
     return (object, ...parameters) => apply(method, object, parameters);
@@ -59,8 +59,8 @@ export class NativeParts extends FinalizationRegistry {
 
 /// newPromise(handled): a pending one; when `handled`, its rejection is never reported. `resolve(promise, value)` and
 /// `reject(promise, reason)` settle it; without a promise, or when it is settled, they do nothing.
-/// `call(callback, receiver, ...parameters)` answers the result as a promise, also of a callback that throws or that isn't
-/// there.
+/// `call(callback, receiver, ...parameters)` answers a promise of the result: rejected if the callback throws, undefined if
+/// there is no callback.
 export const { newPromise, resolve, reject, isSettled, call } = import.meta.native;
 
 const { then } = import.meta.native;
@@ -78,10 +78,10 @@ export const failed = reason => {
     return promise;
 };
 
-/// The one that is global.
+/// The engine's own, whatever scripts have made of the global one.
 export const { setTimeout } = import.meta.native;
 
-/// Tells of an error that ends nothing.
+/// Reports an error on the console; the program goes on.
 export const report = (...what) => load("quillmere:internal/console").console.error(...what);
 
 // --- Arguments
@@ -122,7 +122,7 @@ export const receiver = (find, message = "Illegal invocation") => self => {
     return state;
 };
 
-/// What our own sources hand to a constructor before a state that exists already: `new Headers(given, state)`.
+/// Tells a constructor that an embedded source calls it, with a state that exists already: `new Headers(given, state)`.
 export const given = Symbol("given");
 
 /// Defines a property that scripts can change.
@@ -156,8 +156,8 @@ export const defineClass = (Class, tag = Class.name) => {
     defineProperty(Class.prototype, Symbol.toStringTag, { __proto__: null, value: tag, configurable: true });
     return Class;
 };
-/// The iterators of a web interface, which carry the tag: a function `(holder, select)` that walks over `holder.list`, as that
-/// is at each step.
+/// Makes the iterators of a web interface, which carry the tag. Answers a function `(holder, select)`: its iterators walk
+/// over `holder.list`, as that is at each step.
 export const defineIterator = tag => {
     let check;
     class Iterator {

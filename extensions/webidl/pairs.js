@@ -2,8 +2,8 @@
 
 import { SafeMap, SafeSet } from "quillmere:internal/kit";
 
-/// The first pair of each name, and the names that have others: who sets thousands can't search the list for each. It is
-/// kept with the list, and learns here what was added to that.
+/// An index of the list, so that setting thousands of names doesn't search it for each: the first pair of each name, and
+/// the names that have others. It is kept with the list, and takes in here what was added since.
 const indexOf = list => {
     const index = list.index ??= { __proto__: null, length: 0, first: new SafeMap(), repeated: new SafeSet() };
     for (; index.length < list.length; index.length++) {
@@ -14,7 +14,8 @@ const indexOf = list => {
     return index;
 };
 
-/// The first pair of the name gets the value; others of it go. Whoever removes or moves pairs himself makes a new list.
+/// Gives the value to the first pair of the name and removes its others. Code that removes or moves pairs in any other way
+/// must make a new list, since the index would be wrong.
 export const setPair = (list, name, value) => {
     const index = list.index || list.length >= 32 ? indexOf(list) : undefined;
     const pair = index ? index.first.get(name) : list.find(each => each[0] === name);

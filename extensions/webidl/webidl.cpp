@@ -34,7 +34,7 @@ ThrowOr<> load(Agent& agent, Value, Arguments arguments, Gc gc) {
     return TRY(host_data(agent).modules.load_exports(agent, specifier, gc));
 }
 
-/// cleanUp(registry): calls its callback for all that is gone.
+/// cleanUp(registry): calls its callback for all objects that were collected.
 ThrowOr<> clean_up(Agent& agent, Value, Arguments arguments, Gc gc) {
     TRY(quor::clean_up_registry(agent, quor::Object(arguments[0]), gc));
     return quor::undefined;

@@ -122,7 +122,7 @@ void send_error(Worker& worker, const CoreError& error, std::string message, std
 bool start_worker(RuntimeOptions options) {
     pthread_attr_t attributes;
     if (pthread_attr_init(&attributes) != 0) return false;
-    // As deep as the main thread's; only what is used counts.
+    // As large as the main thread's. Memory is only taken for what is used.
     pthread_attr_setstacksize(&attributes, 64 << 20);
     pthread_attr_setdetachstate(&attributes, PTHREAD_CREATE_DETACHED);
     auto given = std::make_unique<RuntimeOptions>(std::move(options));

@@ -7,7 +7,7 @@
 
 namespace quillmere {
 
-/// An agent that other threads may stop, also before it is there.
+/// An agent that other threads may stop, even before it exists.
 class RunningAgent {
 public:
     void stop();
@@ -22,8 +22,8 @@ private:
 
 /// What the thread of a worker and its parent share.
 ///
-/// Either reaches the other through handlers of its channel, and a pointer to a runtime is used in those of its own
-/// channel only: when the runtime has gone, nobody runs them.
+/// Each reaches the other by posting handlers to its channel. Only these may use the pointer to the runtime of that
+/// channel: once it has gone, nobody runs them.
 struct Worker {
     std::uint32_t id;
     std::string name, script;
@@ -47,7 +47,7 @@ struct WorkerEvent {
 
 void send_to_worker(Worker& worker, WorkerEvent event);
 void send_to_parent(Worker& worker, WorkerEvent event);
-/// What the Worker object's "error" event tells.
+/// Fires an "error" event at the Worker object.
 void send_error(Worker& worker, const CoreError& error, std::string message, std::string file);
 
 /// Starts the thread that runs a worker to its end, then tells the parent. False: the system refuses.

@@ -27,7 +27,7 @@ export const __quillmere_make_message_event = (type, data) =>
 export const __quillmere_make_error_event = (message, filename, lineno, colno) =>
     makeEvent(ErrorEvent, "error", { __proto__: null, message, filename, lineno, colno, error: null });
 
-// --- Messages, the same from both sides. `peer`: who is at the other end, for streams, too.
+// --- Messages, the same from both sides. `peer`: the other end, and the transport of transferred streams.
 
 const makePeer = (prefix, id) => {
     const peer = { prefix, id, hasStreams: false, send: (stream, value) => post(peer, value, new List(), stream) };
@@ -38,7 +38,7 @@ const disconnect = peer => {
 };
 
 const post = (peer, value, transfer, stream) => {
-    // All keys: what a script adds to Object.prototype must not be read as one.
+    // With all members, so that none is read from Object.prototype, where a script may have put one.
     if (sendPacket(peer.id, false, { value, records: undefined, shared: undefined, stream }, ...transfer)) return;
     load("quillmere:internal/web/clone").writePacket(value, transfer, peer, (records, shared) => {
         peer.hasStreams ||= records.transfers.length > 0;

@@ -47,8 +47,8 @@ std::shared_ptr<Worker> find_child(const Workers& workers, std::uint32_t id) {
     return found == workers.children.end() || found->second->closing ? nullptr : found->second;
 }
 
-/// What was posted before is still handled. Who isn't done then is stopped, and nobody waits for a thread that hangs in
-/// the system.
+/// Messages that were posted before are still handled. A worker that isn't done after a second is stopped; nobody waits
+/// for its thread, which may hang in a system call.
 void op_worker_terminate(Agent& agent, Workers& workers, U32 id) {
     const std::shared_ptr<Worker> child = find_child(workers, id);
     if (!child) return;
@@ -63,7 +63,7 @@ void op_worker_terminate(Agent& agent, Workers& workers, U32 id) {
     });
 }
 
-/// Timers run no more; messages that wait are still handled.
+/// Messages that wait are still handled, timers aren't.
 void op_worker_close_self(Agent& agent) {
     HostData& host = host_data(agent);
     host.loop.timers.entries().clear();
