@@ -157,4 +157,3 @@ export function formatTable(data, headers) {
     const widths = rows[0].map((_, column) => Math.max(...rows.map(row => row[column].length)));
     return rows.map(row => row.map((cell, column) => cell.padEnd(widths[column])).join(" | ")).join("\n");
 }
-

@@ -22,14 +22,12 @@
 // `fields` is a text, since most handlers never ask for it. What waits answers a promise, which is rejected with texts.
 
 #include "engine/objects/array.h"
-#include "engine/objects/buffer.h"
 #include "extensions/net/streams.h"
 #include "extensions/profile.h"
 #include "io/http_connection.h"
 #include "runtime/async_op.h"
 #include "runtime/bytes.h"
 #include "support/content_coding.h"
-#include "support/utf.h"
 
 namespace quillmere {
 
@@ -57,9 +55,7 @@ ConnectionPtr connection_of(Agent& agent, HttpConnections& connections, OpenStre
 
 ThrowOr<> list_of(Agent& agent, std::initializer_list<Value> values) { return quor::create_array(agent, values); }
 
-Value text_of(Agent& agent, std::string_view bytes) {
-    return quor::make_string_from_utf8(agent, utf::is_valid_utf8(bytes) ? bytes : utf::to_valid_utf8(bytes));
-}
+Value text_of(Agent& agent, std::string_view bytes) { return quor::make_string_from_utf8(agent, bytes); }
 
 }
 

@@ -10,7 +10,6 @@
 #include "runtime/host_data.h"
 #include "support/number_text.h"
 #include "support/random.h"
-#include "support/utf.h"
 
 namespace quillmere {
 

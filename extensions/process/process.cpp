@@ -7,7 +7,6 @@
 #include <map>
 
 #include "engine/bytecode/calls.h"
-#include "engine/objects/array.h"
 #include "extensions/profile.h"
 #include "io/raw_terminal.h"
 #include "io/watch.h"
@@ -27,26 +26,17 @@ struct ProcessState {
     std::map<std::string, SignalListener> listeners;  // by the signal's name
 };
 
-Value text_of(Agent& agent, const std::string& bytes) {
-    return quor::make_string_from_utf8(agent, utf::to_valid_utf8(bytes));
-}
-ThrowOr<> list_of(Agent& agent, const std::vector<std::string>& texts) {
-    std::vector<Value> values;
-    for (const std::string& text : texts) values.push_back(text_of(agent, text));
-    return quor::create_array(agent, values);
-}
-
 ThrowOr<> internal_exit(Agent& agent, Value, Arguments arguments, Gc gc) {
     end_process(TRY(quor::ToInt32(agent, arguments[0], gc)));
 }
 
-ThrowOr<> internal_get_args(Agent& agent) { return list_of(agent, host_data(agent).profile.arguments); }
+std::vector<std::string> internal_get_args(Agent& agent) { return host_data(agent).profile.arguments; }
 std::string internal_get_version() { return std::string(program_version); }
 
 ThrowOr<> internal_get_exec_path(Agent& agent) {
     std::error_code error;
     const auto path = std::filesystem::read_symlink("/proc/self/exe", error);
-    if (!error) return text_of(agent, path);
+    if (!error) return to_value(agent, path.native());
     return agent.throw_error(quor::ErrorType::Error, "Cannot locate the running executable " + error.message());
 }
 
@@ -56,7 +46,7 @@ std::string refusal(const CoreError& error) { return "Error: " + error.message; 
 ThrowOr<> internal_get_cwd(Agent& agent) {
     std::error_code error;
     const auto path = std::filesystem::current_path(error);
-    if (!error) return text_of(agent, path);
+    if (!error) return to_value(agent, path.native());
     const std::string why = "Failed to get current working directory: " + system_error(error.value()).text;
     return to_value(agent, refusal(make_error(ErrorKind::ProcessError, {"get_cwd", std::nullopt, "linux", why})));
 }
@@ -75,7 +65,7 @@ ThrowOr<void> internal_set_env(Agent& agent, Text name, Text value) {
     return agent.throw_error(quor::ErrorType::Error, system_error(EINVAL).text);
 }
 void internal_delete_env(Text name) { environment::remove(name); }
-ThrowOr<> internal_get_env_keys(Agent& agent) { return list_of(agent, environment::names()); }
+std::vector<std::string> internal_get_env_keys() { return environment::names(); }
 
 // --- Signals
 
