@@ -37,14 +37,7 @@ void take_memory_in_pieces() {
     std::free(block);
 }
 
-void give_memory_back() {
-    constexpr std::size_t kept = 4 << 20, size = large_piece - page;
-    void* const block = std::malloc(size);
-    if (!block) return;
-    const auto start = (reinterpret_cast<std::uintptr_t>(block) + kept) & ~(page - 1);
-    madvise(reinterpret_cast<void*>(start), size - kept, MADV_DONTNEED);
-    std::free(block);
-}
+void give_memory_back() { malloc_trim(4 << 20); }
 
 void expect_filling(void* memory, std::size_t size) {
     if (size < large_piece) return;

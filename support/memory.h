@@ -9,8 +9,8 @@ namespace quillmere {
 /// does.
 void take_memory_in_pieces();
 
-/// Gives back what the C library keeps for the calling thread, but for some megabytes. To be called where a thread ends
-/// that may have used much: the next one may take memory elsewhere.
+/// Gives free memory back to the system, but for some megabytes. To be called where a thread ends that may have used much:
+/// the C library keeps what it had, and the next thread may take its memory elsewhere.
 void give_memory_back();
 
 /// Tells the system that fresh memory will be filled. A large piece then lies on huge pages, each of which takes one
