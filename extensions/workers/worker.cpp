@@ -71,6 +71,11 @@ std::string entry_message(const CoreError& error, const std::string& script) {
     return message;
 }
 
+/// Fires an "error" event at the Worker object.
+void send_error(Worker& worker, const CoreError& error, std::string message, std::string file) {
+    send_to_parent(worker, {.texts = {"error", std::move(message), std::move(file), "0", "0", render_report(error)}});
+}
+
 std::expected<void, CoreError> run_script(Runtime& runtime, const std::string& path) {
     auto text = read_text_file(path);
     if (text) return runtime.run_file(path, *std::move(text));
@@ -114,9 +119,6 @@ void send_to_parent(Worker& worker, WorkerEvent event) {
     worker.parent_inbox->post([parent = worker.parent, id = worker.id, event = std::move(event)]() mutable {
         dispatch(*parent, parent_function, id, std::move(event));
     });
-}
-void send_error(Worker& worker, const CoreError& error, std::string message, std::string file) {
-    send_to_parent(worker, {.texts = {"error", std::move(message), std::move(file), "0", "0", render_report(error)}});
 }
 
 bool start_worker(RuntimeOptions options) {

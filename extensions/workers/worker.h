@@ -47,8 +47,6 @@ struct WorkerEvent {
 
 void send_to_worker(Worker& worker, WorkerEvent event);
 void send_to_parent(Worker& worker, WorkerEvent event);
-/// Fires an "error" event at the Worker object.
-void send_error(Worker& worker, const CoreError& error, std::string message, std::string file);
 
 /// Starts the thread that runs a worker to its end, then tells the parent. False: the system refuses.
 bool start_worker(RuntimeOptions options);
