@@ -15,7 +15,7 @@ struct ProgramResult {
     ExitStatus end;
     LargeString output, errors;
 };
-/// For command.js: [code, signal, output, errors]. There may be much of it.
+/// For command.js: [code, signal, output, errors]
 ThrowOr<> to_value(Agent& agent, const ProgramResult& result) {
     if (std::max(result.output.size(), result.errors.size()) > quor::max_string_bytes)
         return agent.throw_allocation_exception();
@@ -142,7 +142,7 @@ ThrowOr<ProgramResult> program_output_sync(Agent& agent, Text program, Text opti
 struct Children {
     struct Entry {
         std::shared_ptr<Child> child;
-        bool awaited = false;  // only one wait is told the end
+        bool awaited = false;  // a second wait is refused
     };
     std::unordered_map<std::uint32_t, Entry> running;
     std::uint32_t next_id = 1;

@@ -35,7 +35,7 @@ inline bool is_data(Value value) {
 
 // --- Results
 
-/// An ArrayBuffer over bytes that are ready.
+/// Bytes that become an ArrayBuffer without a copy.
 struct ReadyBuffer {
     quor::BlockPointer block;
 

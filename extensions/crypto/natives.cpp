@@ -46,7 +46,7 @@ ThrowOr<> run_native_primitive(Agent& agent, Value, Arguments arguments, Gc gc) 
 
 Secret copy_of(Bytes bytes) { return {crypto_bytes(bytes).begin(), crypto_bytes(bytes).end()}; }
 
-/// derivePassword(hash, password, salt, rounds, size): a promise, since it is made to take long.
+/// derivePassword(hash, password, salt, rounds, size): a promise, since this takes long on purpose.
 ThrowOr<> derive_password(Agent& agent, Text hash, Bytes password, Bytes salt, Real rounds, Real size) {
     PasswordDerivation derivation = TRY(check_derivation(agent, hash, copy_of(password), copy_of(salt), rounds, size));
     return run_blocking(agent,

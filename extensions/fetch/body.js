@@ -24,7 +24,7 @@ const streamFrom = origin => {
             return upon(origin.pull(), bytes => {
                 if (bytes !== undefined) return controller.enqueue(bytes);
                 controller.close();
-                controller.byobRequest?.respond(0);  // a reader with a buffer of its own learns of the end so
+                controller.byobRequest?.respond(0);  // tells a BYOB reader of the end
             }, reason => { throw reason; });
         },
         cancel: reason => origin.cancel(reason),
@@ -81,7 +81,7 @@ export const staticSource = body => {
     const state = stateOf(body);
     return state.stream === undefined && !state.spent ? state.text ?? state.bytes : undefined;
 };
-/// Takes a static body whole without a stream. Its stream is at the end from then on.
+/// Marks a static body as read to its end, without making a stream.
 export const spend = body => { stateOf(body).spent = true; };
 const bytesIn = state => state.bytes ??= state.text === undefined ? undefined : encodeText(state.text);
 /// Whether anything was read from its stream.

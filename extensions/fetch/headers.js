@@ -56,7 +56,7 @@ export const copyList = list => {
     for (let i = 0; i < list.length; i++) copy[i] = [list[i][0], list[i][1]];
     return copy;
 };
-/// Leaves the last entry of the name, with the new value.
+/// Gives the last header of the name the new value, and removes the others.
 export const setHeader = (list, name, value) => {
     const lowered = lowerName(name);
     let kept = false;

@@ -24,7 +24,7 @@ namespace {
 /// the last script function that calls it.
 struct NativeFunction {
     void (*address)();
-    std::uint32_t library;  // 0: none of them
+    std::uint32_t library;  // 0: it was given by its address
     Signature signature;
 
     static NativeFunction& in(quor::Block& block) { return *reinterpret_cast<NativeFunction*>(block.data()); }

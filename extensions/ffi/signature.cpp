@@ -62,7 +62,7 @@ ThrowOr<NativeValue> NativeType::from_script(Agent& agent, Value value, Gc gc) c
     }
     if (kind == Address && !value.is_numeric()) {
         native.address = bytes_of(agent, value).data();
-        // A text would be address 0, or worse.
+        // Else a text would count as address 0.
         if (!native.address) return agent.throw_type_error("Expected a pointer, a buffer or null");
         return native;
     }

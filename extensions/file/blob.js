@@ -12,7 +12,7 @@ let bytesOf, findBytes;
 export { bytesOf };
 export const isBlob = value => isObject(value) && findBytes(value) !== undefined;
 
-/// What native code joins to the bytes of a new blob: texts, buffers and views. `grows`: the first are another blob's.
+/// What native code joins to the bytes of a new blob: texts, buffers and views. `grows`: the first part is another blob.
 const readParts = parts => {
     const items = new List();
     let grows = false;

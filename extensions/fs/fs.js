@@ -61,7 +61,7 @@ export class FsFile {
     #id;
     #readable;
     #writable;
-    #isLost = false;  // its stream has failed
+    #isLost = false;  // closed, since its stream has failed
 
     constructor(key, id) {
         if (key !== token) throw new TypeError("FsFile cannot be constructed; use open");

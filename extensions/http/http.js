@@ -1,5 +1,4 @@
-// serve(): an HTTP/1.1 server. Heads and framing are read natively; what a request is and which bytes answer it is said
-// here.
+// serve(): an HTTP/1.1 server. Native code reads heads and framing; here they become Requests, and Responses become bytes.
 
 import { piecesOf, staticSource, textBody } from "quillmere:internal/fetch/body";
 import { takeBody } from "quillmere:internal/fetch/mixin";
@@ -68,8 +67,7 @@ const writeHead = (state, status, reason) => {
     return { text, length, connection };
 };
 
-/// Sends a head, then a body as it comes, and tells whether that came whole. `length`: what the head promises; undefined:
-/// nothing.
+/// Sends a head, then a body as it comes, and tells whether that came whole. `length`: the head's Content-Length, if any.
 const sendPieces = async (client, head, body, length, chunked) => {
     const { id } = client, pieces = client.pieces = piecesOf(body);
     let sent = 0;

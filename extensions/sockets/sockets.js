@@ -1,5 +1,5 @@
-// quillmere:sockets. connect() answers a Socket at once, with streams that wait for the connection; the functions of the connection
-// module are there, too.
+// quillmere:sockets. connect() answers a Socket at once, whose streams wait for the connection. What connection.js has is
+// exported, too.
 
 import { define, isObject, newPromise, reject, resolve, upon } from "quillmere:internal/kit";
 import { ReadableStream } from "quillmere:internal/streams/readable";

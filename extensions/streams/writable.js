@@ -195,7 +195,7 @@ export const writeChunk = (writer, chunk) => {
 };
 
 let writerRecord;
-/// The operation on the stream that a writer holds.
+/// Runs an operation on the stream that a writer holds.
 const withStream = (writer, operation) => call(() => {
     const { stream } = writerRecord(writer);
     return stream ? operation(stream) : failed(released());

@@ -66,7 +66,8 @@ Texts tls_connect(Agent& agent, TlsResources& resources, Text host, Text port) {
 Texts read(ConnectionPointer connection, std::uint64_t most) {
     if (!connection) co_return std::unexpected(not_found);
     const Gate::Turn turn = co_await connection->turns.enter();
-    const Io<std::string> bytes = co_await connection->stream->read(std::min<std::uint64_t>(most, 16384));  // a record
+    const Io<std::string> bytes =
+        co_await connection->stream->read(std::min<std::uint64_t>(most, 16384));  // the most in a TLS record
     if (!bytes) co_return std::unexpected("TLS read error: " + bytes.error().text);
     co_return hex_encode(*bytes);
 }

@@ -1,4 +1,5 @@
-// URLPattern, after the URL Pattern Standard. The compiled pattern lies behind an id; here is its description.
+// URLPattern, after the URL Pattern Standard. The native side keeps the compiled pattern under an id; here is its
+// description.
 
 import {
     copyProperty, defineClass, dictionary, fromEntries, isObject, keys, List, NativeParts, parseJSON, receiver, toJSON, toText,

@@ -11,7 +11,7 @@ namespace quillmere {
 class RunningAgent {
 public:
     void stop();
-    /// Null before it goes.
+    /// To be set to null before the agent goes.
     void set(Agent* agent);
 
 private:

@@ -1,5 +1,5 @@
-// Workers: further runtimes, each on a thread of its own. What they say to each other goes as packets, or as the texts
-// of the op object.
+// Workers: further runtimes, each on a thread of its own. Messages travel as packets, or as texts where scripts use the
+// op object.
 
 #include "extensions/profile.h"
 #include "extensions/workers/worker.h"
