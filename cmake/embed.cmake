@@ -1,37 +1,20 @@
-# Embeds the JavaScript sources of each extension: extensions/NAME/*.js become the table NAME_scripts of runtime/script_source.h.
-#
-# A folder's `scripts.txt` lists its sources in the order of evaluation, one a line: FILE [SPECIFIER] [: GLOBALS].
-# A source with a specifier is a built-in module, imported under that name; the others are evaluated at start-up. Those
-# that have globals run when one of these is first touched (see runtime/script_source.h).
+# Embeds the JavaScript modules of each extension: extensions/NAME/*.js become the table NAME_modules of
+# runtime/script_source.h. A folder's `scripts.txt` has a line for each: FILE SPECIFIER [: GLOBALS].
 if(CMAKE_SCRIPT_MODE_FILE)
   file(STRINGS ${FOLDER}/scripts.txt lines REGEX "^[^#]")
-  set(scripts "")
-  set(modules "")
   foreach(line ${lines})
-    separate_arguments(words UNIX_COMMAND "${line}")
-    list(GET words 0 name)
-    file(READ ${FOLDER}/${name} text HEX)
+    if(NOT line MATCHES "^([^ ]+) (quillmere[^ ]+)( : (.+))?$")
+      message(FATAL_ERROR "${FOLDER}/scripts.txt: a line is FILE SPECIFIER [: GLOBALS], not ${line}")
+    endif()
+    set(specifier "${CMAKE_MATCH_2}")
+    set(globals "${CMAKE_MATCH_4}")
+    file(READ ${FOLDER}/${CMAKE_MATCH_1} text HEX)
+    string(MAKE_C_IDENTIFIER "${CMAKE_MATCH_1}" identifier)
     string(REGEX REPLACE "(..)" "0x\\1," bytes "${text}")
-    string(MAKE_C_IDENTIFIER "${name}" identifier)
-    string(APPEND data "static constexpr char ${identifier}[] = {${bytes}0};\n")
-    set(globals "")
-    if(line MATCHES " : (.*)")
-      set(globals "${CMAKE_MATCH_1}")
-    endif()
-    set(is_module FALSE)
-    if(line MATCHES "^[^ ]+ (quillmere[^ ]+)")
-      set(is_module TRUE)
-      set(name "${CMAKE_MATCH_1}")
-    endif()
-    set(row "    {\"${name}\", {${identifier}, sizeof ${identifier} - 1}, \"${globals}\"},\n")
-    if(is_module)
-      string(APPEND modules "${row}")
-    endif()
-    if(globals OR NOT is_module)
-      string(APPEND scripts "${row}")
-    endif()
+    string(APPEND texts "static constexpr char ${identifier}[] = {${bytes}0};\n")
+    string(APPEND rows "    {\"${specifier}\", {${identifier}, sizeof ${identifier} - 1}, \"${globals}\"},\n")
   endforeach()
-  file(WRITE ${OUTPUT} "#include \"runtime/script_source.h\"\n\n${data}\nnamespace quillmere {\nextern constinit const ScriptSource ${EXTENSION}_scripts[] = {\n${scripts}    {}};\nextern constinit const ScriptSource ${EXTENSION}_modules[] = {\n${modules}    {}};\n}\n")
+  file(WRITE ${OUTPUT} "#include \"runtime/script_source.h\"\n\n${texts}\nnamespace quillmere {\nextern constinit const ScriptSource ${EXTENSION}_modules[] = {\n${rows}    {}};\n}\n")
   return()
 endif()
 
@@ -43,6 +26,6 @@ foreach(list ${lists})
   set(output ${CMAKE_BINARY_DIR}/embedded/${name}.cpp)
   add_custom_command(OUTPUT ${output}
     COMMAND ${CMAKE_COMMAND} -DFOLDER=${folder} -DEXTENSION=${name} -DOUTPUT=${output} -P ${CMAKE_SOURCE_DIR}/cmake/embed.cmake
-    DEPENDS ${list} ${sources} ${CMAKE_SOURCE_DIR}/cmake/embed.cmake)
+    DEPENDS ${list} ${sources} ${CMAKE_SOURCE_DIR}/cmake/embed.cmake VERBATIM)
   list(APPEND extensions_GENERATED ${output})
 endforeach()

@@ -14,8 +14,7 @@ struct Extension {
     std::span<const Op> ops;                  // properties of the op object `__quillmere__`
     std::span<const Op> global_ops;           // properties of the global object
     std::span<const Op> native_ops;           // properties of `import.meta.native`, which only embedded sources have
-    const ScriptSource* scripts = nullptr;    // evaluated at start-up or when they are needed, in order
-    const ScriptSource* modules = nullptr;    // imported by specifier
+    const ScriptSource* modules = nullptr;    // its embedded sources
     bool on_main_thread = false;              // workers do without it
 };
 

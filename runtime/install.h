@@ -13,8 +13,8 @@ std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::sp
 /// Adds the function of an op to an ordinary object. False: it has something of that name.
 bool add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes);
 
-/// Gives the running realm the ops of the host's extensions and runs their scripts.
-std::expected<void, CoreError> install_extensions(HostData& host, Gc gc);
+/// Gives the running realm the ops of the host's extensions and the globals of their modules.
+std::expected<void, CoreError> install_extensions(Agent& agent);
 
 /// Defines `__quor__`, which reaches into the engine, on the running realm's global object.
 void install_internals(Agent& agent, Gc gc);

@@ -19,7 +19,7 @@ ThrowOr<> detach_array_buffer(Agent& agent, Value, Arguments arguments, Gc) {
 ThrowOr<> create_realm(Agent& agent, Value, Arguments, Gc) {
     const quor::Index<quor::RealmRecord> realm = quor::create_realm(agent);
     return agent.run_in_realm(realm, [&](Gc gc) -> ThrowOr<> {
-        if (const auto installed = install_extensions(host_data(agent), gc); !installed)
+        if (const auto installed = install_extensions(agent); !installed)
             return agent.throw_error(quor::ErrorType::Error, installed.error().message);
         install_internals(agent, gc);
         return agent.realm().global_object;

@@ -22,7 +22,7 @@ Runtime::Runtime(RuntimeOptions options) : host(options.extensions, std::move(op
 
 std::expected<std::unique_ptr<Runtime>, CoreError> Runtime::create(RuntimeOptions options) {
     std::unique_ptr<Runtime> runtime(new Runtime(std::move(options)));
-    auto installed = runtime->enter([&](Gc gc) { return install_extensions(runtime->host, gc); });
+    auto installed = runtime->enter([&](Gc) { return install_extensions(runtime->agent); });
     if (!installed) return std::unexpected(std::move(installed).error());
     return runtime;
 }

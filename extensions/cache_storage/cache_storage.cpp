@@ -176,13 +176,13 @@ constexpr Op native_ops[] = {
 
 }
 
-extern const ScriptSource cache_storage_scripts[];
+extern const ScriptSource cache_storage_modules[];
 
 constinit const Extension cache_storage_extension{
     .name = "quillmere:cache-storage",
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = cache_storage_scripts,
+    .modules = cache_storage_modules,
 };
 
 }

@@ -199,13 +199,12 @@ constexpr Op native_ops[] = {
 
 }
 
-extern const ScriptSource canvas_scripts[], canvas_modules[];
+extern const ScriptSource canvas_modules[];
 
 constinit const Extension canvas_extension{
     .name = "quillmere:canvas",
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = canvas_scripts,
     .modules = canvas_modules,
 };
 

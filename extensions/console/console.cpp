@@ -183,12 +183,11 @@ constexpr Op ops[] = {
 
 }
 
-extern const ScriptSource console_scripts[], console_modules[];
+extern const ScriptSource console_modules[];
 
 constinit const Extension console_extension{
     .name = "quillmere:console",
     .ops = ops,
-    .scripts = console_scripts,
     .modules = console_modules,
 };
 

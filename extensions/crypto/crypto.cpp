@@ -305,13 +305,12 @@ constexpr Op ops[] = {
 
 }
 
-extern const ScriptSource crypto_scripts[], crypto_modules[];
+extern const ScriptSource crypto_modules[];
 
 constinit const Extension crypto_extension{
     .name = "quillmere:crypto",
     .ops = ops,
     .native_ops = crypto_natives,
-    .scripts = crypto_scripts,
     .modules = crypto_modules,
 };
 

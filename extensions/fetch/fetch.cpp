@@ -131,14 +131,13 @@ constexpr std::string_view needs[] = {"quillmere:file", "quillmere:url", "quillm
 
 }
 
-extern const ScriptSource fetch_scripts[], fetch_modules[];
+extern const ScriptSource fetch_modules[];
 
 constinit const Extension fetch_extension{
     .name = "quillmere:fetch",
     .needs = needs,
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = fetch_scripts,
     .modules = fetch_modules,
 };
 

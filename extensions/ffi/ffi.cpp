@@ -341,13 +341,13 @@ constexpr Op native_ops[] = {
 
 }
 
-extern const ScriptSource ffi_scripts[];
+extern const ScriptSource ffi_modules[];
 
 constinit const Extension ffi_extension{
     .name = "quillmere:ffi",
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = ffi_scripts,
+    .modules = ffi_modules,
 };
 
 }

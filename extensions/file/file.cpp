@@ -156,14 +156,13 @@ constexpr std::string_view needs[] = {"quillmere:web", "quillmere:streams"};
 
 }
 
-extern const ScriptSource file_scripts[], file_modules[];
+extern const ScriptSource file_modules[];
 
 constinit const Extension file_extension{
     .name = "quillmere:file",
     .needs = needs,
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = file_scripts,
     .modules = file_modules,
 };
 

@@ -95,14 +95,13 @@ constexpr std::string_view needs[] = {"quillmere:fetch", "quillmere:sockets"};
 
 }
 
-extern const ScriptSource http_scripts[], http_modules[];
+extern const ScriptSource http_modules[];
 
 constinit const Extension http_extension{
     .name = "quillmere:http",
     .needs = needs,
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = http_scripts,
     .modules = http_modules,
 };
 

@@ -107,12 +107,12 @@ constexpr Op ops[] = {
 
 }
 
-extern const ScriptSource local_storage_scripts[];
+extern const ScriptSource local_storage_modules[];
 
 constinit const Extension local_storage_extension{
     .name = "quillmere:local-storage",
     .ops = ops,
-    .scripts = local_storage_scripts,
+    .modules = local_storage_modules,
 };
 
 }

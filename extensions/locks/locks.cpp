@@ -123,13 +123,12 @@ constexpr Op native_ops[] = {{"requestState", op<request_state>, 2}};
 
 }
 
-extern const ScriptSource locks_scripts[], locks_modules[];
+extern const ScriptSource locks_modules[];
 
 constinit const Extension locks_extension{
     .name = "quillmere:web-locks",
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = locks_scripts,
     .modules = locks_modules,
 };
 

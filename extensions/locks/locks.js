@@ -1,9 +1,8 @@
 // navigator.locks. The native registry knows who holds a lock, but calls nobody: after each change, the requests that wait
 // here are looked up in it.
 
-import { define, parseJSON, SafeMap } from "quillmere:internal/kit";
+import { parseJSON, SafeMap } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";
-import { navigator } from "quillmere:internal/web/navigator";
 
 const { ops, requestState } = import.meta.native;
 const aborted = () => new DOMException("The operation was aborted", "AbortError");
@@ -90,5 +89,3 @@ export class LockManager {
         return { held, pending };
     }
 }
-
-define(navigator, "locks", new LockManager(), true);

@@ -249,13 +249,13 @@ constexpr Op native_ops[] = {
 
 }
 
-extern const ScriptSource sqlite_scripts[];
+extern const ScriptSource sqlite_modules[];
 
 constinit const Extension sqlite_extension{
     .name = "quillmere:sqlite",
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = sqlite_scripts,
+    .modules = sqlite_modules,
 };
 
 }

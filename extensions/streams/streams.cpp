@@ -115,13 +115,12 @@ constexpr Op native_ops[] = {
 
 }
 
-extern const ScriptSource streams_scripts[], streams_modules[];
+extern const ScriptSource streams_modules[];
 
 constinit const Extension streams_extension{
     .name = "quillmere:streams",
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = streams_scripts,
     .modules = streams_modules,
 };
 

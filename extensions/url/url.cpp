@@ -243,12 +243,11 @@ constexpr Op ops[] = {
 
 }
 
-extern const ScriptSource url_scripts[], url_modules[];
+extern const ScriptSource url_modules[];
 
 constinit const Extension url_extension{
     .name = "quillmere:url",
     .ops = ops,
-    .scripts = url_scripts,
     .modules = url_modules,
 };
 

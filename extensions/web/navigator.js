@@ -1,5 +1,8 @@
 // navigator and its user-agent data, all derived from the user-agent text.
 
+import { define } from "quillmere:internal/kit";
+import { LockManager } from "quillmere:internal/locks";
+
 const agent = () => import.meta.native.ops.internal_navigator_user_agent();
 const has = (...words) => words.some(word => agent().includes(word));
 /// The first value whose word occurs in the user-agent text.
@@ -70,4 +73,5 @@ class QuillmereNavigator {
 }
 
 export const navigator = new QuillmereNavigator();
+define(navigator, "locks", new LockManager(), true);
 export { navigator as clientInformation };

@@ -187,14 +187,13 @@ constexpr Op global_ops[] = {{"btoa", op<btoa>, 1}, {"atob", op<atob>, 1}};
 
 }
 
-extern const ScriptSource web_scripts[], web_modules[];
+extern const ScriptSource web_modules[];
 
 constinit const Extension web_extension{
     .name = "quillmere:web",
     .ops = ops,
     .global_ops = global_ops,
     .native_ops = native_ops,
-    .scripts = web_scripts,
     .modules = web_modules,
 };
 

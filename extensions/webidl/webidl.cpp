@@ -54,8 +54,8 @@ constexpr Op native_ops[] = {
 
 }
 
-extern const ScriptSource webidl_scripts[], webidl_modules[];
+extern const ScriptSource webidl_modules[];
 constinit const Extension webidl_extension{
-    .name = "quillmere:webidl", .native_ops = native_ops, .scripts = webidl_scripts, .modules = webidl_modules};
+    .name = "quillmere:webidl", .native_ops = native_ops, .modules = webidl_modules};
 
 }

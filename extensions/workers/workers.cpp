@@ -155,14 +155,13 @@ constexpr std::string_view needs[] = {"quillmere:web", "quillmere:url"};
 
 }
 
-extern const ScriptSource workers_scripts[], workers_modules[];
+extern const ScriptSource workers_modules[];
 
 constinit const Extension workers_extension{
     .name = "quillmere:workers",
     .needs = needs,
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = workers_scripts,
     .modules = workers_modules,
 };
 

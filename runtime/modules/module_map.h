@@ -25,17 +25,14 @@ public:
     void add(const Agent& agent, const std::string& name, quor::ModuleIndex module);
     /// The module that another one imports; `importer` 0: a script does.
     ThrowOr<quor::ModuleIndex> load(Agent& agent, quor::ModuleIndex importer, std::string specifier);
-    /// What embedded sources of the realm get as `import.meta.native.ops`, whatever scripts make of the global `__quillmere__`.
+    /// The op object of the realm. Scripts may do with the global `__quillmere__` what they like.
     void keep_ops(const Agent& agent, quor::Object ops) { of_realm(agent).ops = ops; }
+    quor::Object ops(const Agent& agent) { return quor::Object(of_realm(agent).ops); }
     /// Defines the properties of a module's import.meta.
     void fill_import_meta(Agent& agent, quor::ModuleIndex module, quor::Object meta);
 
-    /// The one module of an embedded source that has a specifier.
-    quor::ModuleIndex embedded(Agent& agent, const ScriptSource& source);
     /// The exports of an embedded module, which runs when nobody has imported it yet.
     ThrowOr<quor::Object> load_exports(Agent& agent, const std::string& specifier, Gc gc);
-    /// Embedded modules that failed, or never ran since another failed, are made anew when they are asked for next.
-    void forget_failed(const Agent& agent);
 
     void for_each_handle(quor::HandleVisitor& visitor);
 
@@ -48,9 +45,13 @@ private:
         Value native = {};  // import.meta.native; word 0: not made yet
     };
     RealmModules& of_realm(const Agent& agent);
+    /// The one module of an embedded source.
+    quor::ModuleIndex embedded(Agent& agent, const ScriptSource& source);
     /// The module that an extension has under this name; 0: none has, or not for this importer.
     quor::ModuleIndex load_builtin(Agent& agent, quor::ModuleIndex importer, const std::string& specifier);
     Value native_functions(Agent& agent);
+    /// Embedded modules that failed, or never ran since another failed, are made anew when they are asked for next.
+    void forget_failed(const Agent& agent);
 
     std::span<const Extension> extensions_;
     std::vector<RealmModules> realms_;

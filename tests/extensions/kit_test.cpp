@@ -34,7 +34,7 @@ constexpr ScriptSource modules[] = {
      "Names +lists later"},
     {},
 };
-constexpr Extension under_test = {.name = "test", .scripts = modules, .modules = modules};
+constexpr Extension under_test = {.name = "test", .modules = modules};
 
 }
 

@@ -12,15 +12,11 @@ using namespace quillmere;
 
 TEST(EmbeddedSources, Parse) {
     for (const Extension& extension : reference_profile()) {
-        for (const ScriptSource* sources : {extension.scripts, extension.modules}) {
-            for (; sources && !sources->name.empty(); ++sources) {
-                const auto parsed =
-                    quor::syntax::parse(std::string(sources->text), {.goal = quor::syntax::Goal::Module});
-                for (const auto& diagnostic : parsed->diagnostics) {
-                    const std::size_t at = diagnostic.spans.empty() ? 0 : diagnostic.spans[0].span.start;
-                    ADD_FAILURE() << sources->name << ": " << diagnostic.message << " at "
-                                  << sources->text.substr(at, 60);
-                }
+        for (const ScriptSource* module = extension.modules; module && !module->name.empty(); ++module) {
+            const auto parsed = quor::syntax::parse(std::string(module->text), {.goal = quor::syntax::Goal::Module});
+            for (const auto& diagnostic : parsed->diagnostics) {
+                const std::size_t at = diagnostic.spans.empty() ? 0 : diagnostic.spans[0].span.start;
+                ADD_FAILURE() << module->name << ": " << diagnostic.message << " at " << module->text.substr(at, 60);
             }
         }
     }

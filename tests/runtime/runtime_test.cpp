@@ -56,20 +56,19 @@ constexpr Op ops[] = {
     {"fill_memory", op<fill_memory>, 0}, {"wait", op<wait>, 1},
 };
 constexpr Op native_ops[] = {{"shout", op<shout>, 1}};
-constexpr ScriptSource scripts[] = {
-    {"heavy.js", R"(
-        __quillmere__.record("heavy runs");
-        globalThis.heavy = import.meta.native.shout("heavy");
+constexpr ScriptSource modules[] = {
+    {"quillmere:heavy", R"(
+        import.meta.native.ops.record("heavy runs");
+        export const heavy = import.meta.native.shout("heavy"), late_op = () => "late";
         globalThis.light = 1;)",
-     "+heavy light"},
-    {"late.js", "__quillmere__.record('late ' + heavy); globalThis.late = 1;", "late @heavy"},
+     "+heavy light .late_op"},
     {},
 };
 constexpr Extension extensions[] = {{
     .name = "test",
     .ops = ops,
     .native_ops = native_ops,
-    .scripts = scripts,
+    .modules = modules,
 }};
 
 /// What a program records.
@@ -86,11 +85,12 @@ std::string run(const std::string& program) {
 
 TEST(LazyGlobals, RunTheirScriptsWhenTouched) {
     EXPECT_EQ(run("record('heavy' in globalThis)"), "true;");
-    EXPECT_EQ(run("record(heavy); record(heavy)"), "heavy runs;late heavy!;heavy!;heavy!;");
-    EXPECT_EQ(run("record(Object.getOwnPropertyDescriptor(globalThis, 'heavy').value)"),
-              "heavy runs;late heavy!;heavy!;");
+    EXPECT_EQ(run("record(heavy); record(heavy)"), "heavy runs;heavy!;heavy!;");
+    EXPECT_EQ(run("record(Object.getOwnPropertyDescriptor(globalThis, 'heavy').value)"), "heavy runs;heavy!;");
     EXPECT_EQ(run("light = 5; record(light); record(heavy)"), "heavy runs;5;heavy!;");
-    EXPECT_EQ(run("record(late)"), "heavy runs;late heavy!;1;");
+    EXPECT_EQ(run("const ops = __quillmere__; delete globalThis.__quillmere__; record(ops.late_op())"),
+              "heavy runs;late;");
+    EXPECT_EQ(run("delete globalThis.heavy; record(light + typeof heavy)"), "heavy runs;1undefined;");
 }
 
 TEST(ImportMeta, HidesNativeOpsFromUsers) { EXPECT_EQ(run("record(import.meta.native)"), "undefined;"); }

@@ -10,11 +10,11 @@ using namespace quillmere;
 
 namespace {
 
-constexpr ScriptSource scripts[] = {{"door.js", "globalThis.native = import.meta.native;", ""}, {}};
+constexpr ScriptSource modules[] = {{"quillmere:door", "export const native = import.meta.native;", "native"}, {}};
 
 std::string run(const std::string& program) {
     std::vector<Extension> extensions(reference_profile().begin(), reference_profile().end());
-    extensions.push_back({.name = "door", .scripts = scripts});
+    extensions.push_back({.name = "door", .modules = modules});
     const std::string helpers = R"js(
         const { streamOpen, streamConnect, streamStartTls, streamAccept, streamRead, streamWrite, streamClose } =
             native;
