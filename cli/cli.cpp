@@ -115,7 +115,6 @@ Result dispatch(const ParsedArguments& arguments) {
         return run_command({.path = *arguments.text("path"),
                             .arguments = arguments.list("args"),
                             .verbose = arguments.flag("verbose"),
-                            .no_strict = arguments.flag("no_strict"),
                             .reload = arguments.flag("reload")});
     }
     if (command == "repl") {

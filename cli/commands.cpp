@@ -6,7 +6,7 @@ namespace {
 
 constexpr Argument run_arguments[] = {
     {.id = "verbose", .letter = 'v', .name = "verbose"},
-    {.id = "no_strict", .letter = 'n', .name = "no-strict"},
+    {.id = "no_strict", .letter = 'n', .name = "no-strict"},  // accepted, but modules are always strict
     {.id = "reload",
      .name = "reload",
      .help = "Download remote (http/https) modules again instead of using the cached copies"},

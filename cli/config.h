@@ -16,7 +16,8 @@ namespace quillmere {
 
 /// The `runtime` section of a configuration file.
 struct RuntimeConfig {
-    bool no_strict = false, verbose = false, disable_gc = false, print_internals = false, expose_internals = false;
+    bool no_strict = false;  // accepted, but modules are always strict
+    bool verbose = false, disable_gc = false, print_internals = false, expose_internals = false;
     std::vector<std::string> include, exclude;  // parts of the paths that `run` accepts and refuses
     std::optional<std::uint64_t> timeout;
     std::optional<std::string> jsx_import_source;

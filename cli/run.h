@@ -11,7 +11,7 @@ namespace quillmere {
 struct RunOptions {
     std::string path;  // as it was typed
     std::vector<std::string> arguments;
-    bool verbose = false, no_strict = false, reload = false;
+    bool verbose = false, reload = false;
 };
 
 /// Runs a script file until nothing is left to do.
