@@ -1,5 +1,5 @@
 #!/usr/bin/env python3
-"""Times the programs of this folder: the fastest of some runs, and the most memory that one took.
+"""Times the programs of this folder: the least time and memory that one of some runs took.
 
   bench/run.py [WORD]     WORD: only programs whose name contains it
 """

@@ -17,14 +17,14 @@ std::string address_text(int family, const void* bytes);
 /// An IPv4 or IPv6 address with a port.
 class Address {
 public:
-    /// Neither: a socket that isn't connected, say.
+    /// No address: that of a socket that isn't connected, say.
     Address() : v6_{} {}
-    /// From an address in dotted or in colon form, without brackets. Names are none.
+    /// From "127.0.0.1" or "fe80::1", without brackets; none for a name.
     static std::optional<Address> parse(const std::string& host, std::uint16_t port);
     /// From what text() gives.
     static std::optional<Address> parse(const std::string& text);
     static Address from(const sockaddr& address, socklen_t size);
-    /// Which ones a descriptor has.
+    /// The addresses of a socket's two ends.
     static Address local_of(int descriptor);
     static Address remote_of(int descriptor);
 
@@ -50,7 +50,7 @@ private:
 /// The addresses of a name, or the one that the host is, in the order in which they are to be tried. Asks the system
 /// and may block for long. A name without addresses has an empty list.
 Io<std::vector<Address>> resolve(const std::string& host, std::uint16_t port);
-/// The same in a function that waits. run_kept(*number) ends it with ECANCELED, see run_on_pool().
+/// The same without blocking. channel.run_kept(*number) ends the wait with ECANCELED, see run_on_pool().
 Async<Io<std::vector<Address>>> find_addresses(IoChannel& channel, std::string host, std::uint16_t port,
                                                std::uint64_t* number = nullptr);
 

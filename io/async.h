@@ -1,6 +1,6 @@
 #pragma once
 
-// Functions that wait, on the thread that runs the channel's handlers:
+// Functions that wait (coroutines), on the thread that runs the channel's handlers:
 //
 //     Async<Io<>> greet(std::shared_ptr<Stream> stream) {
 //         const Io<std::string> name = co_await stream->read(100);
@@ -32,7 +32,7 @@ namespace quillmere {
 
 class Resume;
 
-/// What all such functions have in common while they run.
+/// The state of such a function while it runs, whatever its result.
 struct Running {
     std::coroutine_handle<> frame;
     Running* caller = nullptr;  // waits for this one
@@ -95,7 +95,7 @@ template <class T>
 struct RunningWithResult : Running {
     std::optional<T> result;
     void return_value(T value) { result.emplace(std::move(value)); }
-    /// Whoever can fail has failed where memory is missing.
+    /// Missing memory is a failure with ENOMEM, if the result can tell of one.
     void unhandled_exception() noexcept {
         try {
             throw;
@@ -162,8 +162,8 @@ struct suspend {
     void await_resume() const {}
 };
 
-/// Runs `work` on a thread of the pool and waits for what it answers. Who calls channel.run_kept(*number) meanwhile
-/// ends the wait: then there is no answer.
+/// Runs `work` on a thread of the pool and waits for what it answers. channel.run_kept(*number) ends the wait early:
+/// then there is no answer.
 template <class Work>
 Async<std::optional<std::invoke_result_t<Work&>>> run_on_pool(IoChannel& channel, Work work,
                                                               std::uint64_t* number = nullptr) {
@@ -189,10 +189,10 @@ class Gate {
 public:
     explicit Gate(IoChannel& channel) : channel_(channel) {}
 
-    /// Whoever holds it is the one.
     struct Leave {
         void operator()(Gate* gate) const { gate->leave(); }
     };
+    /// Lets the next one through when it goes.
     using Turn = std::unique_ptr<Gate, Leave>;
     class Entry;
 
@@ -211,7 +211,8 @@ private:
     bool taken_ = false;
 };
 
-/// It stands in the function that waits. So a turn that was given to it passes on when the function goes.
+/// What `co_await gate.enter()` waits for. It is a part of the waiting function: when that is dropped with a turn that
+/// it was given meanwhile, the next one gets it.
 class Gate::Entry {
 public:
     explicit Entry(Gate& gate) : gate_(gate) {}
@@ -236,8 +237,8 @@ private:
 Gate::Entry Gate::enter() { return Entry(*this); }
 
 void Gate::leave() {
-    // At the end of a runtime all who wait go together: one within the end of the other, they could fill the stack. The
-    // gate may go with them.
+    // At the end of a runtime, all functions that wait are dropped at once. If each let the next one through to be
+    // dropped, they could fill the stack. The gate may go with them.
     if (channel_.closed()) return (void)std::exchange(waiting_, {});
     while (!waiting_.empty()) {
         Waiting next = std::move(waiting_.front());

@@ -24,9 +24,9 @@ public:
 
     /// Hands work to the engine's thread. May be called on any thread.
     void post(std::move_only_function<void()> work);
-    /// Likewise from the engine's thread, but not behind all that is ready: the two take turns.
+    /// The same from the engine's thread, ahead of most that is ready: work of this kind and of the other takes turns.
     void post_soon(std::move_only_function<void()> work);
-    /// Keeps a handler here while another thread works for it. That one gets the number only, and posts a call of
+    /// Keeps a handler here while another thread works for it. That thread gets only the number, and posts a call of
     /// run_kept(): so the handler never leaves the engine's thread.
     std::uint64_t keep(std::move_only_function<void()> handler);
     void run_kept(std::uint64_t number);

@@ -21,10 +21,10 @@ public:
     ~Descriptor() { close(); }
     /// False: what was written may be lost; errno tells why.
     bool close() { return number_ < 0 || ::close(std::exchange(number_, -1)) == 0; }
-    /// Whether it is one: what opens a file answers -1 otherwise.
+    /// False for -1, which system calls answer when they fail.
     explicit operator bool() const { return number_ >= 0; }
     int number() const { return number_; }
-    /// Somebody else closes it.
+    /// The number, which the caller closes from now on.
     int release() { return std::exchange(number_, -1); }
 
 private:

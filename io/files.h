@@ -34,9 +34,8 @@ Io<> make_folders(const std::string& path, mode_t mode);
 /// Deletes a file, a link or a folder, which must be empty unless `with_contents`. Links are not followed.
 Io<> remove_path(const char* path, bool with_contents);
 
-/// The folder of this name among the temporary files, which belong to everybody: it is made when it is missing, and
-/// closed to other users. Where somebody else has one that could be written to, the folder is `NAME-<user id>`; none:
-/// that one, too.
+/// A folder among the system's temporary files that only this user can enter; it is made when it is missing. Where the
+/// name is taken by a folder that others own or can write to, it is `NAME-<user id>`; none: that name is taken, too.
 std::optional<std::filesystem::path> private_folder(const std::string& name);
 
 }

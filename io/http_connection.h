@@ -16,7 +16,7 @@ struct HttpRequestMessage {
 };
 
 /// HTTP/1.1 on a stream, for a server or a client: what has arrived but is not used yet, and how far the present
-/// message is read. One message after the other; whoever reads one reads it to its end before he asks for the next.
+/// message is read. Each message must be read to its end before the next one is asked for.
 class HttpConnection : public std::enable_shared_from_this<HttpConnection> {
 public:
     explicit HttpConnection(std::shared_ptr<Stream> stream) : stream(std::move(stream)) {}
@@ -32,13 +32,13 @@ public:
 
     // --- Clients
 
-    /// The head of the next response, behind those that only announce it.
+    /// The head of the next response; interim ones (status 1xx) are passed over.
     Async<Io<HttpHead>> next_response(bool to_head);
     /// The body as it was sent, if all of it has arrived with the head.
     std::optional<std::string> arrived_body();
     /// The next piece of the body, and none at its end. A body in a `coding` is decoded.
     Async<Io<std::string>> body(std::optional<Compression> coding);
-    /// All that is left of the body. None when that is longer than `most`: then body() goes on as if nobody had asked.
+    /// All that is left of the body. None when that is longer than `most`: then body() still delivers all of it.
     Async<Io<std::optional<std::string>>> whole_body(std::optional<Compression> coding, std::uint64_t most);
     /// Whether another exchange may follow: the last body was read to its end, and nothing came behind it.
     bool is_free() const { return reader_ && body_ended_ && !framing_.closes && input_.empty() && stream->is_quiet(); }

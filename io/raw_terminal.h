@@ -15,9 +15,10 @@ void leave_raw_mode();
 /// What is written to the terminal when the process ends.
 void set_exit_sequence(std::string text);
 
-/// Puts the terminal back. end_process() does so, and so do the signals that end a process, unless somebody else
-/// handles them: whoever stops doing that calls guard_terminal().
+/// Leaves raw mode and writes the exit sequence. end_process() does so, and so do the signals that end a process,
+/// unless something else handles them.
 void restore_terminal();
+/// Handles those signals again. To be called after something else has stopped handling them.
 void guard_terminal();
 
 }

@@ -1,5 +1,6 @@
-// All sockets of a channel share one epoll instance, of which asio learns when any of them is ready. A socket is entered there
-// once, for all that may happen: asio itself would tell the system of each wait, a call for each request of a server.
+// All sockets of a channel share one epoll instance, of which asio learns when any of them is ready. A socket is
+// entered there once, for all that may happen: asio itself would tell the system of each wait, a call for each request
+// of a server.
 
 #include "io/socket.h"
 

@@ -13,8 +13,8 @@ enum class Direction : std::uint8_t { Read, Write };
 /// A new socket of the system, for a Socket of this channel.
 Io<Descriptor> open_socket(IoChannel& channel, int family, int type);
 
-/// A descriptor that never blocks, and closes itself. Whoever uses it tries the system call first, and waits only when
-/// it would have blocked; then he tries again.
+/// A non-blocking descriptor that closes itself. Its user tries the system call first, waits until it is ready() only
+/// if the call would have blocked, and tries again.
 class Socket {
 public:
     Socket(IoChannel& channel, int descriptor);
@@ -25,12 +25,12 @@ public:
     auto ready(Direction direction) {
         return suspend([this, direction](Resume resume) { wait(direction, std::move(resume)); });
     }
-    /// Everybody who waits goes on in a turn of his own.
+    /// All functions that wait go on, each in a turn of its own.
     void wake();
 
     /// False: reading would block, so the system call can be saved.
     bool may_read() const;
-    /// A call has read less than it could have.
+    /// To be called when a read got less than it had room for: until the system reports more, may_read() is false.
     void was_drained();
 
 private:

@@ -164,7 +164,8 @@ void Child::settle() {
     pipes[0].end.close();
     for (ChildPipe& pipe : pipes) {
         if (!pipe.end) continue;
-        // Children of the child may hold the other end and write on. What the child has left is no more than a pipe holds.
+        // Children of the child may hold the other end and write on. What the child has left is no more than a pipe
+        // holds.
         const int most = fcntl(pipe.end.number(), F_GETPIPE_SZ);
         fcntl(pipe.end.number(), F_SETFL, O_NONBLOCK);
         char part[4096];

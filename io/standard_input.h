@@ -13,7 +13,7 @@ namespace quillmere {
 Io<std::optional<std::string>> read_line();
 /// What is there, `most` bytes at most; waits if that is nothing. None at the end.
 Io<std::string> read_input(std::size_t most);
-/// Whether read_input() has something that the system no longer tells of.
+/// Whether read_input() has something that was read ahead, of which poll() no longer tells.
 bool has_read_ahead();
 
 }

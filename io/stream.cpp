@@ -171,7 +171,7 @@ Async<Io<std::string>> Stream::read(std::size_t most) {
     for (;;) {
         std::string bytes;  // made for each attempt, so connections that wait hold none
         Attempt attempt;
-        const std::size_t size = std::max<std::size_t>(most, 1);  // libstdc++ 12 tells the function of the capacity
+        const std::size_t size = std::max<std::size_t>(most, 1);  // libstdc++ 12 calls the function with the capacity
         bytes.resize_and_overwrite(size, [&](char* place, std::size_t) {
             attempt = receive(place, size, most == 0);
             return most && attempt.bytes > 0 ? static_cast<std::size_t>(attempt.bytes) : 0;
@@ -294,7 +294,7 @@ Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
         const int accepted = ::accept4(socket_.descriptor(), place, &size, SOCK_CLOEXEC);
         if (accepted >= 0) {
             const auto stream = std::make_shared<Stream>(channel_, accepted, Address::from(*place, size));
-            // Behind all that the connections before it have to say, the last of a thousand would wait for seconds.
+            // Queued behind the requests of all connections before it, the last of a thousand would wait for seconds.
             if (!waited) co_await suspend([&](Resume resume) { channel_.post_soon(std::move(resume)); });
             co_return stream;
         }

@@ -30,8 +30,8 @@ public:
     Async<Io<>> write(std::string bytes);
     /// Tells the peer that nothing follows, behind the writes that wait. Reading goes on.
     Async<Io<>> close_write();
-    /// The same, then drops what arrives, behind the reads that wait, until the peer has got everything: who closes with
-    /// unread input resets the connection, and what is still on its way to the peer is lost.
+    /// The same, then drops what arrives, behind the reads that wait, until the peer has got everything: who closes
+    /// with unread input resets the connection, and what is still on its way to the peer is lost.
     Async<> finish();
     /// Reads that wait, and later ones, find the end once everything is read that has arrived.
     void end_reads();
@@ -40,8 +40,8 @@ public:
     /// The same, and the peer learns that it hasn't got everything. It may lose what is still on its way.
     void reset();
 
-    /// Whether the peer has gone for good; from now on the system asks one that is silent. `or_ended`: also when he has only
-    /// ended his own direction.
+    /// Whether the connection is lost. From the first call on, the system probes a silent peer (keep-alive).
+    /// `or_ended`: also when the peer has only ended its own direction.
     bool has_lost_peer(bool or_ended);
     /// Neither closed by the peer nor anything unread.
     bool is_quiet();

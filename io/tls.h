@@ -42,9 +42,9 @@ using TlsSession = std::unique_ptr<ssl_st, FreeTls>;
 
 /// The context of all connections, made when the first one asks. It takes no server without a valid certificate.
 ssl_ctx_st* tls_client_context();
-/// A client that is to begin with the handshake. `below` carries it, and belongs to it in any case.
+/// A client that is to begin with the handshake. `below` carries its bytes; the session owns it, also when this fails.
 Io<TlsSession> make_tls_session(const TlsOptions& options, bio_st* below);
-/// Why a call has just failed, when it wasn't for the system.
+/// Why a call of OpenSSL has just failed, unless it was a system call that did.
 IoError tls_error(const ssl_st* session);
 
 }

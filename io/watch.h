@@ -5,7 +5,8 @@
 
 namespace quillmere {
 
-/// To be asked in front of the first wait for a descriptor, child or signal: waiting takes some descriptors, too.
+/// To be called before the first wait for a descriptor, child or signal: waiting needs some descriptors of its own,
+/// which may not be there.
 Io<> prepare_to_wait(IoChannel& channel);
 
 /// Whether other processes use the same open file: the shell behind standard input, a child that has inherited it.

@@ -60,8 +60,8 @@ template <class T>
 ThrowOr<> to_value(Agent& agent, std::optional<T> result) {
     return result ? to_value(agent, *std::move(result)) : quor::undefined;
 }
-/// Settles an op's promise when `work` has ended, in a turn of its own. Work that needn't wait has none yet; settled at
-/// once, a loop of such ops would starve the timers.
+/// Settles an op's promise when `work` has ended, always in a later turn: if work that needn't wait settled it at once,
+/// a loop of such ops would starve the timers.
 template <class Result>
 Async<> end_op_after(HostData& host, OpId op, Async<Result> work) {
     const bool waits = !work.await_ready();

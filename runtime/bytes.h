@@ -65,7 +65,7 @@ inline ThrowOr<> to_byte_array(Agent& agent, std::string_view bytes) {
 }
 inline ThrowOr<> to_value(Agent& agent, const ByteString& bytes) { return to_byte_array(agent, bytes); }
 
-/// Answers the place behind them. std::ranges::copy of libstdc++ 12 would take constant bytes one by one.
+/// Answers the place behind the copy. (std::ranges::copy of libstdc++ 12 copies constant bytes one by one.)
 inline std::byte* copy_bytes(std::string_view bytes, std::byte* to) {
     std::copy(bytes.begin(), bytes.end(), reinterpret_cast<char*>(to));
     return to + bytes.size();

@@ -21,9 +21,9 @@ std::string text_of_thrown(Agent& agent, Value value, Gc gc) {
     return quor::display_text(agent, *kept);
 }
 
-/// What led to an error: its cause with that one's causes, or what an AggregateError gathers. Some of it will do.
+/// Adds what led to an error: its cause with that one's causes, or what an AggregateError gathers.
 void add_causes(Agent& agent, Value error, std::vector<std::string>& causes, Gc gc) {
-    constexpr std::size_t most = 8;
+    constexpr std::size_t most = 8;  // for a report that can be read
     const quor::Scoped kept(agent, error);
     const auto add = [&](Value holder, std::string_view name) {
         const ThrowOr<> cause = quor::Get(agent, quor::Object(holder), quor::to_key(agent.heap, name), gc);

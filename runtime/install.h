@@ -10,7 +10,7 @@ namespace quillmere {
 /// The extensions in the order of their installation: each behind those that it needs. Runtimes are given them so.
 std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::span<const Extension> extensions);
 
-/// Adds the function of an op to an ordinary object. False: it has something of that name.
+/// Adds the function of an op to an ordinary object. False: the object has a property of that name already.
 bool add_op(Agent& agent, quor::Object object, const Op& op, std::uint8_t attributes);
 
 /// Gives the running realm the ops of the host's extensions and the globals of their modules.

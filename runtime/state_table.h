@@ -18,7 +18,7 @@ public:
     State& get() {
         static const std::size_t number = next_number();
         if (states_.size() <= number) states_.resize(number + 1);
-        if (!states_[number]) [[unlikely]] {  // others may be made meanwhile
+        if (!states_[number]) [[unlikely]] {  // its constructor may ask for other states
             if constexpr (std::is_constructible_v<State, HostData&>) {
                 states_[number] = std::make_shared<State>(host_);
             } else {

@@ -7,7 +7,7 @@
 
 #define QUOR_CHECK(...) ((__VA_ARGS__) ? (void)0 : fail_check(#__VA_ARGS__))
 
-/// A check too dear for the optimised build.
+/// A check that is too slow for the optimised build.
 #ifdef QUILLMERE_CHECKED
 #define QUOR_DEBUG_CHECK(...) QUOR_CHECK(__VA_ARGS__)
 #else

@@ -7,8 +7,8 @@
 
 namespace quillmere {
 
-/// Where `what`, which isn't empty, first stands in [at, end); null when it doesn't. Faster than memmem() for short ones:
-/// looks at 16 places at once for their first and last byte.
+/// Where `what`, which isn't empty, first stands in [at, end); null when it doesn't. Faster than memmem() for short
+/// ones: looks at 16 places at once for their first and last byte.
 inline const char* find_text(const char* at, const char* end, std::string_view what) {
     constexpr std::ptrdiff_t longest = 32;  // in "aaaa...", each place may have to be compared in full
     const auto size = static_cast<std::ptrdiff_t>(what.size());

@@ -1,9 +1,9 @@
 #pragma once
 
-// A stable merge sort for comparisons that are dear and not to be trusted: script functions make them. Stretches that
-// are sorted already become runs, short ones are filled up by binary insertion, and neighbouring runs are merged in the
-// order of a balanced tree. Where one run wins again and again, the merge looks for the end of its stretch in growing
-// steps.
+// A stable merge sort for comparisons that are slow and may contradict each other, since script functions make them.
+// Stretches that are sorted already become runs, short ones are filled up by binary insertion, and neighbouring runs
+// are merged in the order of a balanced tree. Where one run wins again and again, the merge looks for the end of its
+// stretch in growing steps.
 //
 // Whatever the predicate answers, the sort ends and leaves a permutation of its input.
 
