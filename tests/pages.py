@@ -13,6 +13,8 @@ import subprocess
 import tempfile
 from pathlib import Path
 
+import programs
+
 BLOCK = re.compile(r"^```(\w+)(?: (\S+))?\n(.*?)^```$", re.M | re.S)
 SCRIPTS = {"js", "mjs", "jsx", "ts", "mts", "tsx"}
 
@@ -37,11 +39,12 @@ def run_page(build, page):
 
     with tempfile.TemporaryDirectory() as folder:
         def run(place, command, expected):
-            done = subprocess.run(["bash", "-c", command], cwd=folder, text=True,
-                                  env={**environment, "HOME": folder, "TMPDIR": folder}, stdin=subprocess.DEVNULL, stdout=subprocess.PIPE, stderr=subprocess.STDOUT, timeout=300)
-            if expected is None and done.returncode or expected is not None and not matches(done.stdout, expected):
+            ending, output, _ = programs.run(["bash", "-c", command], 60, stderr=subprocess.STDOUT, cwd=folder,
+                                             env={**environment, "HOME": folder, "TMPDIR": folder})
+            fits = ending == "status 0" if expected is None else matches(output, expected)
+            if not fits or ending.startswith("stopped"):
                 line = text.count("\n", 0, place) + 1
-                problems.append(f"{page}:{line}: {command}\nprints\n{done.stdout[:3000]}")
+                problems.append(f"{page}:{line}: {command}\n{ending}, prints\n{output[:3000]}")
 
         blocks = list(BLOCK.finditer(text))
         for block, after in zip(blocks, [*blocks[1:], None]):

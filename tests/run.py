@@ -11,6 +11,7 @@ no tests.
 In a checked build the engine's tests run in stress mode: the collector runs every 31 instructions and moves all records.
 A test that takes too long there begins with "In stress mode every N instructions" or "Not in stress mode".
 """
+import difflib
 import os
 import re
 import subprocess
@@ -21,6 +22,7 @@ from fnmatch import fnmatch
 from pathlib import Path
 
 from pages import run_page
+from programs import run
 
 ROOT = Path(__file__).resolve().parent.parent
 LAYERS = ["support", "io", "engine", "runtime", "extensions", "cli"]
@@ -77,38 +79,37 @@ def run_script(build, file):
         wanted = re.search(r"stress mode every (\d+)", first_line)
         if "Not in stress mode" not in first_line:
             environment["QUOR_STRESS"] = wanted[1] if wanted else "31"
-    try:
-        done = subprocess.run([*command, file], cwd=ROOT, capture_output=True, stdin=subprocess.DEVNULL, env=environment,
-                              timeout=600 if "checked" in build.name else 300)
-    except subprocess.TimeoutExpired:
-        return "ran too long"
-    output, error = done.stdout.decode(errors="replace"), done.stderr.decode(errors="replace")
-    if done.returncode != (1 if expected_error.exists() else 0):
-        return f"status {done.returncode}\n{output[-1000:]}{error[-3000:]}"
-    for stream, wanted in ((output, expected_output), (error, expected_error)):
-        if wanted.exists() and stream != wanted.read_text():
-            return f"differs from {wanted.relative_to(ROOT)}:\n{stream[:3000]}"
+    ending, output, error = run([*command, file], 600 if "checked" in build.name else 60, cwd=ROOT, env=environment)
+    if ending != ("status 1" if expected_error.exists() else "status 0"):
+        return f"{ending}\n{output[-1000:]}{error[-3000:]}"
+    for found, wanted in ((output, expected_output), (error, expected_error)):
+        if wanted.exists() and found != wanted.read_text():
+            lines = (text.splitlines(keepends=True) for text in (wanted.read_text(), found))
+            difference = difflib.unified_diff(*lines, str(wanted.relative_to(ROOT)), "what it writes")
+            return "writes something else\n" + "".join(difference)[:3000]
     return None
 
 
 def run_program(program):
     """How many C++ tests passed, and what failed."""
-    done = subprocess.run([program, "--gtest_brief=1"], cwd=ROOT, capture_output=True, text=True, errors="replace")
-    ran = re.search(r"(\d+) tests? from", done.stdout)
-    bad = len(set(re.findall(r"\[  FAILED  \] ([\w/.]+)", done.stdout)))
-    problem = f"status {done.returncode}\n{done.stdout[-6000:]}{done.stderr[-3000:]}" if done.returncode else None
-    return max(int(ran[1]) - bad, 0) if ran else 0, problem
+    ending, output, error = run([program], 3000 if "checked" in program.parent.name else 300, cwd=ROOT)
+    passed = len(re.findall(r"\[ +OK \]", output))
+    if ending == "status 0":
+        return passed, None
+    # What is left tells of those that failed, and of the one that had begun when the program crashed or hung.
+    rest = re.sub(r"^\[ RUN +\] .*\n\[ +OK \] .*\n|^\[[-=]+\].*\n|^\n", "", output, flags=re.M)
+    return passed, f"{ending}\n{rest[-6000:]}{error[-3000:]}"
 
 
 def main():
     build = ROOT / sys.argv[1]
     word = sys.argv[2] if len(sys.argv) > 2 else ""
-    passed = failed = 0
+    passed, failed = 0, []
 
     def count(name, problem, good=1):
-        nonlocal passed, failed
+        nonlocal passed
         if problem:
-            failed += 1
+            failed.append(name)
             print(f"FAILED {name}\n{problem}\n", flush=True)
         else:
             passed += good
@@ -117,6 +118,8 @@ def main():
                if word in file and "/fixtures/" not in file and not file.startswith("tests/conformance/")]
     pages = [file for file in named("docs/*.md") if word in file]
     programs = [] if word else sorted(build.glob("*-tests"))
+    if not scripts + pages + programs:
+        sys.exit(f"No script test or page has '{word}' in its path")
     with ThreadPoolExecutor(os.cpu_count()) as pool:
         of_programs, of_scripts = pool.map(run_program, programs), pool.map(lambda file: run_script(build, file), scripts)
         of_pages = pool.map(lambda file: run_page(build, ROOT / file), pages)
@@ -129,8 +132,8 @@ def main():
         for file, problem in [*zip(scripts, of_scripts), *zip(pages, of_pages)]:
             count(file, problem)
 
-    print(f"{passed} passed, {failed} failed")
-    sys.exit(1 if failed or not passed else 0)
+    print(f"{passed} passed, {len(failed)} failed" + "".join(f"\n    {name}" for name in failed))
+    sys.exit(1 if failed else 0)
 
 
 if __name__ == "__main__":
