@@ -26,8 +26,8 @@ protected:
         std::ofstream(folder / "main.ts") << program;
         const std::string output = folder / "output";
         const std::string command = "env no_proxy=localhost SSL_CERT_FILE=" + certificate +
-                                    " QUILLMERE_DIR=" + folder.string() + " " +
-                                    fs::canonical("/proc/self/exe").parent_path().string() + "/quillmere run " +
+                                    " QUILLMERE_DIR=" + folder.string() + " '" +
+                                    fs::canonical("/proc/self/exe").parent_path().string() + "/quillmere' run " +
                                     options + " " + (folder / "main.ts").string() + " 2>&1 | grep -v '^$' > " + output;
         EXPECT_NE(std::system(command.c_str()), -1);
         std::ostringstream text;

@@ -58,7 +58,9 @@ protected:
     }
     /// Nothing was replaced, and nothing lies beside the program.
     bool is_untouched() const { return is_old() && is_alone(); }
-    bool is_old() const { return std::system(("cmp -s " + program.string() + " " + built.string()).c_str()) == 0; }
+    bool is_old() const {
+        return std::system(("cmp -s " + program.string() + " '" + built.string() + "'").c_str()) == 0;
+    }
     bool is_alone() const { return std::distance(fs::directory_iterator(folder / "bin"), {}) == 1; }
 
     const fs::path built = fs::read_symlink("/proc/self/exe").parent_path() / "quillmere";

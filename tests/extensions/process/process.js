@@ -7,7 +7,7 @@ import { withFolder } from "../fixtures/folder.js";
 
 check(() => args.length, 0);
 check(() => /^\d+\.\d+\.\d+$/.test(version), true);
-check(() => new URL(import.meta.url).pathname.startsWith(cwd()), true);
+check(() => decodeURIComponent(new URL(import.meta.url).pathname).startsWith(cwd()), true);
 
 env.set("QUILLMERE_TEST", "é=1");
 check(() => env.get("QUILLMERE_TEST"), "é=1");
