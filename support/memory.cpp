@@ -4,6 +4,7 @@
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 
@@ -14,6 +15,17 @@ namespace {
 constexpr std::uintptr_t page = 4 << 10, huge_page = 2 << 20;
 /// From here on the C library maps each piece of memory by itself, anew.
 constexpr std::size_t large_piece = 32 << 20;
+
+/// The part of the C library's heap that lies on huge pages.
+std::uintptr_t huge_from = 0;
+std::atomic<std::uintptr_t> huge_to;
+
+void keep_heap_on_huge_pages() {
+    const auto end = reinterpret_cast<std::uintptr_t>(sbrk(0));
+    if (!huge_from || end == huge_to) return;
+    huge_to = end;
+    madvise(reinterpret_cast<void*>(huge_from), end - huge_from, MADV_HUGEPAGE);
+}
 
 }
 
@@ -30,17 +42,18 @@ void take_memory_in_pieces() {
     mallopt(M_TRIM_THRESHOLD, 64 << 20);
     mallopt(M_MMAP_THRESHOLD, large_piece);
     void* const block = std::malloc(needed_at_once - page);
-    mallopt(M_TOP_PAD, 4 << 20);
+    mallopt(M_TOP_PAD, 32 << 20);
     const auto start = reinterpret_cast<std::uintptr_t>(block) & ~(page - 1);
     madvise(reinterpret_cast<void*>(start), needed_at_once, MADV_POPULATE_WRITE);
-    madvise(reinterpret_cast<void*>(border), reserved, MADV_HUGEPAGE);
+    huge_from = border;
+    keep_heap_on_huge_pages();
     std::free(block);
 }
 
 void give_memory_back() { malloc_trim(4 << 20); }
 
 void expect_filling(void* memory, std::size_t size) {
-    if (size < large_piece) return;
+    if (size < large_piece) return keep_heap_on_huge_pages();
     const auto start = (reinterpret_cast<std::uintptr_t>(memory) + page) & ~(page - 1);
     madvise(reinterpret_cast<void*>(start), size - page, MADV_HUGEPAGE);
 }
