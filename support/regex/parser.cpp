@@ -77,12 +77,13 @@ Node Parser::parse_disjunction() {
     std::vector<Node> alternatives;
     alternatives_.emplace_back(disjunctions_++, 0);
     do {
-        alternatives.push_back(parse_alternative());
+        Node alternative = parse_alternative();
+        if (contents_) alternatives.push_back(std::move(alternative));
         ++alternatives_.back().second;
     } while (take('|'));
     alternatives_.pop_back();
     --depth_;
-    return any_of(std::move(alternatives), 0);
+    return contents_ ? any_of(std::move(alternatives), 0) : Node();
 }
 
 Node Parser::parse_alternative() {
@@ -91,7 +92,7 @@ Node Parser::parse_alternative() {
         const std::uint32_t first_group = tree_.group_count;
         bool repeatable = true;
         Node term = parse_term(repeatable);
-        sequence.children.push_back(repeatable ? parse_quantifier(std::move(term), first_group) : std::move(term));
+        add(repeatable ? parse_quantifier(std::move(term), first_group) : std::move(term), sequence);
     }
     if (sequence.children.size() == 1) return std::move(sequence.children[0]);
     return sequence;
@@ -161,7 +162,7 @@ Node Parser::parse_group(bool& repeatable) {
     flags_ = flags;
     backward_ = backward;
     if (group.kind == Node::Kind::Sequence) return inside;
-    group.children.push_back(std::move(inside));
+    add(std::move(inside), group);
     group.first_group = first_group + 1;
     group.last_group = tree_.group_count + 1;
     return group;
@@ -217,7 +218,7 @@ Node Parser::parse_quantifier(Node atom, std::uint32_t first_group) {
     repeat.lazy = take('?');
     repeat.first_group = first_group + 1;
     repeat.last_group = tree_.group_count + 1;
-    repeat.children.push_back(std::move(atom));
+    add(std::move(atom), repeat);
     return repeat;
 }
 
@@ -253,6 +254,7 @@ Node Parser::character(char32_t character) {
 }
 
 Node Parser::set(CodePoints points) {
+    if (!contents_) return {};
     const auto known = std::ranges::find(tree_.sets, points);
     const auto index = static_cast<std::uint32_t>(known - tree_.sets.begin());
     if (known == tree_.sets.end()) tree_.sets.push_back(std::move(points));

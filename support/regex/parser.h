@@ -13,7 +13,7 @@ class Parser {
 public:
     static constexpr int deepest_nesting = 1000;  // the parser and the compiler recurse
 
-    /// Without `contents` the tree's sets stay incomplete: enough to find the early errors.
+    /// Without `contents` the parser only finds the early errors: there is no tree.
     Parser(std::string_view pattern, Flags flags, bool contents);
 
     std::expected<Tree, Error> parse();
@@ -41,6 +41,9 @@ private:
     void parse_group_name(std::uint32_t group);
     Node parse_quantifier(Node atom, std::uint32_t first_group);
     bool parse_braces(std::uint32_t& min, std::uint32_t& max);
+    void add(Node child, Node& parent) {
+        if (contents_) parent.children.push_back(std::move(child));
+    }
     Node character(char32_t character);
     Node set(CodePoints points);
     CodePoints points_of(const Node& node) const;
