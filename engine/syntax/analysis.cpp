@@ -29,6 +29,8 @@ void Analyser::run() {
     function(*source_.program);
     list_symbols();
     assign_slots();
+    symbols_.shrink_to_fit();
+    scopes_.shrink_to_fit();
     std::ranges::stable_sort(source_.diagnostics, {}, [](const Diagnostic& found) {
         return found.spans.empty() ? 0 : found.spans[0].span.start;
     });

@@ -1,27 +1,20 @@
 #include "engine/syntax/names.h"
 
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <cstring>
+
+#include "support/memory.h"
 
 namespace quor::syntax {
 
 std::size_t Arena::grow(std::size_t size, std::size_t alignment) {
-    // Blocks grow with the source, so that small sources stay small.
-    const std::size_t block = std::max(smallest_block_, std::min<std::size_t>(bytes_, 256 << 10));
-    const std::size_t wanted = std::max(size + alignment, block);
+    // A source keeps what its last block has left: little of the whole.
+    const std::size_t wanted = std::max({size + alignment, bytes_ / 4, std::size_t{4} << 10});
     blocks_.emplace_back(quillmere::LargeAllocator<std::byte>().allocate(wanted));
     bytes_ += wanted;
     next_ = reinterpret_cast<std::size_t>(blocks_.back().get());
     end_ = next_ + wanted;
-    // Asking for all pages at once is several times faster than a page fault for each. Where the system cannot, they
-    // come one by one.
-    constexpr std::size_t page = 4096;
-    const std::size_t first_page = (next_ + page - 1) & ~(page - 1), last_page = end_ & ~(page - 1);
-    if (first_page < last_page) {
-        madvise(reinterpret_cast<void*>(first_page), last_page - first_page, MADV_POPULATE_WRITE);
-    }
+    quillmere::expect_filling(blocks_.back().get(), wanted);
     return (next_ + alignment - 1) & ~(alignment - 1);
 }
 

@@ -23,8 +23,8 @@ public:
     Arena(Arena&&) = default;
     Arena& operator=(Arena&&) = default;
 
-    /// The source is long: its nodes go to huge pages, which cost far fewer page faults.
-    void expect_much() { smallest_block_ = 2 << 20; }
+    /// Makes room for a source of so many bytes: its nodes take 2 to 12 times as many.
+    void expect(std::size_t source) { grow(2 * source, 1); }
 
     template <class T>
     T* make(auto&&... fields) {
@@ -60,7 +60,7 @@ private:
         void operator()(std::byte* block) const { std::free(block); }
     };
     std::vector<std::unique_ptr<std::byte, Free>> blocks_;
-    std::size_t next_ = 0, end_ = 0, bytes_ = 0, smallest_block_ = 4 << 10;
+    std::size_t next_ = 0, end_ = 0, bytes_ = 0;
 };
 
 /// Names that the compiler knows, in every source under the same id.
@@ -78,7 +78,7 @@ public:
     NameId intern(std::string_view text);
     std::string_view text(NameId name) const { return texts_[name]; }
     /// No name is added any more: gives back what only intern() needs.
-    void close() { index_.clear(); }
+    void close() { index_.clear(), texts_.shrink_to_fit(); }
     std::uint32_t count() const { return static_cast<std::uint32_t>(texts_.size()); }  // ids are 1 ... count() - 1
 
 private:

@@ -9,7 +9,6 @@ namespace quor::syntax {
 std::unique_ptr<ParsedSource> parse(std::string text, const ParseOptions& options) {
     auto source = std::make_unique<ParsedSource>();
     const std::size_t body_length = text.size();
-    if (body_length >= 64 << 10) source->tree.expect_much();
     if (options.goal == Goal::FunctionParts) {
         source->text = options.async ? "async function" : "function";
         if (options.generator) source->text += '*';
@@ -22,6 +21,7 @@ std::unique_ptr<ParsedSource> parse(std::string text, const ParseOptions& option
         source->diagnostics.push_back({"The source text is too large", {{}}});
         return source;
     }
+    source->tree.expect(source->text.size());
     Parser(*source, options).parse_program(body_length);
     source->names.close();
     if (source->diagnostics.empty()) analyse_scopes(*source, options);
