@@ -7,7 +7,8 @@
 
 namespace quillmere {
 
-/// The extensions in the order of their installation: each behind those that it needs. Runtimes are given them so.
+/// The extensions in the order of their installation: each behind those that it needs. Runtimes are given them in this
+/// order; a test checks that extensions.def lists them so.
 std::expected<std::vector<const Extension*>, CoreError> order_extensions(std::span<const Extension> extensions);
 
 /// Adds the function of an op to an ordinary object. False: the object has a property of that name already.
