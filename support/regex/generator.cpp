@@ -10,8 +10,6 @@ namespace quillmere::regex {
 
 namespace {
 
-const Next everything = ~Next();
-
 /// Whether the node is a character or an ASCII letter in either case, which text instructions can compare.
 bool is_text(const Node& node, const Tree& tree, bool points) {
     if (node.kind == Node::Kind::Character) return points || !utf::is_surrogate(node.character);

@@ -9,8 +9,6 @@ namespace quillmere::regex {
 
 namespace {
 
-const Next everything = ~Next();
-
 /// Whether a match of the node must begin with a node of that kind.
 bool starts_with(const Node& node, Node::Kind kind) {
     switch (node.kind) {

@@ -8,6 +8,7 @@ namespace quillmere::regex {
 using Next = std::bitset<257>;
 
 constexpr std::size_t text_end = 256;
+inline const Next everything = ~Next();
 
 /// What may stand where a part of a pattern starts to match. Never too little, perhaps too much.
 struct Lead {

@@ -1,6 +1,6 @@
 #pragma once
 
-// The matcher goes through the instructions with a stack of what is left to try. It never recurses.
+// The matcher backtracks: it goes through the instructions with a stack of what is left to try. It never recurses.
 //
 // A pattern like (a+)+$ has exponentially many ways to fail. Once a run has taken many more steps than its text has
 // bytes, the matcher remembers at which positions it has come to each instruction that chooses: what follows from there
