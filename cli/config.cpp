@@ -6,6 +6,7 @@
 
 #include "io/files.h"
 #include "io/terminal.h"
+#include "support/ascii.h"
 
 namespace quillmere {
 
@@ -18,8 +19,7 @@ CoreError config_error(const std::string& message, std::vector<std::string> caus
 }
 
 std::optional<ConfigFormat> format_of(const fs::path& path) {
-    std::string extension = path.extension().string();
-    for (char& letter : extension) letter = letter >= 'A' && letter <= 'Z' ? static_cast<char>(letter | 0x20) : letter;
+    const std::string extension = to_lower(path.extension().string());
     if (extension == ".json") return ConfigFormat::Json;
     if (extension == ".toml") return ConfigFormat::Toml;
     if (extension == ".yaml" || extension == ".yml") return ConfigFormat::Yaml;

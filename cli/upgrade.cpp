@@ -7,6 +7,7 @@
 #include "cli/replace_program.h"
 #include "io/http.h"
 #include "io/standard_input.h"
+#include "support/ascii.h"
 #include "support/json_source.h"
 #include "support/project.h"
 
@@ -138,8 +139,7 @@ std::expected<bool, CoreError> confirm(const std::string& question) {
     }
     const auto line = read_line();
     if (!line) return fail("prompt_read", system_error_text(line.error().code));
-    std::string answer = line->value_or("");
-    for (char& c : answer) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    std::string answer = to_lower(line->value_or(""));
     const std::size_t start = std::min(answer.find_first_not_of(" \t\r"), answer.size());
     answer = answer.substr(start, answer.find_last_not_of(" \t\r") + 1 - start);
     return answer == "y" || answer == "yes";

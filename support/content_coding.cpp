@@ -1,7 +1,6 @@
 #include "support/content_coding.h"
 
-#include <algorithm>
-
+#include "support/ascii.h"
 #include "support/utf.h"
 
 namespace quillmere {
@@ -16,11 +15,7 @@ Outcome decode(std::string_view body, Compression format, std::string& output) {
 
 }
 
-std::string coding_name(std::string_view text) {
-    std::string name(utf::trim(text));
-    std::ranges::transform(name, name.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c | 0x20) : c; });
-    return name;
-}
+std::string coding_name(std::string_view text) { return to_lower(utf::trim(text)); }
 
 std::optional<Compression> compression_of(std::string_view coding) {
     const std::string name = coding_name(coding);

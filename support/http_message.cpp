@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <charconv>
 
+#include "support/ascii.h"
+
 namespace quillmere {
 
 namespace {
@@ -10,10 +12,9 @@ namespace {
 constexpr std::string_view line_end = "\r\n";
 constexpr std::size_t longest_size_line = 16 * 1024, longest_trailer = 64 * 1024;
 
-constexpr char lower(char c) { return c >= 'A' && c <= 'Z' ? static_cast<char>(c | 0x20) : c; }
 bool equals_lower(std::string_view text, std::string_view lowered) {
     return text.size() == lowered.size() &&
-           std::ranges::equal(text, lowered, [](char a, char b) { return lower(a) == b; });
+           std::ranges::equal(text, lowered, [](char a, char b) { return to_lower(a) == b; });
 }
 
 std::string_view trim(std::string_view text) {

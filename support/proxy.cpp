@@ -1,18 +1,11 @@
 #include "support/proxy.h"
 
-#include <algorithm>
-
+#include "support/ascii.h"
 #include "support/utf.h"
 
 namespace quillmere {
 
 namespace {
-
-std::string lower(std::string_view text) {
-    std::string lowered(text);
-    std::ranges::transform(lowered, lowered.begin(), [](char c) { return c >= 'A' && c <= 'Z' ? char(c | 0x20) : c; });
-    return lowered;
-}
 
 /// An entry names a host, perhaps with its port, and all hosts below it; with a dot in front only those; "*" all.
 bool covers(std::string_view entry, std::string_view host, std::string_view host_and_port) {
@@ -30,10 +23,10 @@ std::optional<std::string> choose_proxy(const ProxySettings& settings, std::stri
     if (protocol == "http:") proxy = settings.http;
     if (protocol == "https:") proxy = settings.https;
     if (!proxy || !settings.except) return proxy;
-    const std::string name = lower(host), name_and_port = name + ":" + std::to_string(port);
+    const std::string name = to_lower(host), name_and_port = name + ":" + std::to_string(port);
     for (std::string_view rest = *settings.except;;) {
         const std::size_t comma = rest.find(',');
-        if (covers(lower(utf::trim(rest.substr(0, comma))), name, name_and_port)) return std::nullopt;
+        if (covers(to_lower(utf::trim(rest.substr(0, comma))), name, name_and_port)) return std::nullopt;
         if (comma == rest.npos) return proxy;
         rest.remove_prefix(comma + 1);
     }

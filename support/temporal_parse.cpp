@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "support/ascii.h"
 #include "support/date.h"
 #include "support/temporal.h"
 #include "support/utf.h"
@@ -11,9 +12,7 @@ namespace quillmere::temporal {
 
 namespace {
 
-constexpr bool is_digit(char c) { return c >= '0' && c <= '9'; }
 constexpr bool is_lower(char c) { return c >= 'a' && c <= 'z'; }
-constexpr bool is_letter(char c) { return is_lower(c | 0x20); }
 
 /// Steps answer false when they fail; the first message stays.
 class Parser {

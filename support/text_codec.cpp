@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "support/ascii.h"
 #include "support/check.h"
 #include "support/utf.h"
 
@@ -52,8 +53,7 @@ const Encoding* find_encoding(std::string_view label) {
     while (!label.empty() && is_space(label.front())) label.remove_prefix(1);
     while (!label.empty() && is_space(label.back())) label.remove_suffix(1);
     if (label.empty()) return nullptr;
-    std::string wanted(label);
-    for (char& byte : wanted) byte = static_cast<char>(byte >= 'A' && byte <= 'Z' ? byte | 0x20 : byte);
+    const std::string wanted = to_lower(label);
     for (const Encoding& encoding : encodings) {
         for (std::string_view rest = encoding.labels; !rest.empty();) {
             const std::string_view candidate = rest.substr(0, rest.find(' '));

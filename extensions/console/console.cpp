@@ -2,7 +2,6 @@
 
 #include <unistd.h>
 
-#include <cctype>
 #include <unordered_map>
 
 #include "extensions/profile.h"
@@ -10,6 +9,7 @@
 #include "io/standard_input.h"
 #include "io/terminal.h"
 #include "runtime/host_data.h"
+#include "support/ascii.h"
 #include "support/number_text.h"
 #include "support/utf.h"
 
@@ -139,8 +139,7 @@ std::string color_code(std::string_view value, bool background) {
 }
 
 ThrowOr<> internal_css_to_ansi(Agent& agent, Value, Arguments arguments, Gc gc) {
-    std::string css = TRY(read_label(agent, arguments, 0, "", gc));
-    for (char& letter : css) letter = static_cast<char>(std::tolower(static_cast<unsigned char>(letter)));
+    const std::string css = to_lower(TRY(read_label(agent, arguments, 0, "", gc)));
     std::string answer;
     for (std::string_view rest = css; !rest.empty();) {
         const std::string_view declaration = rest.substr(0, rest.find(';'));

@@ -6,6 +6,8 @@
 #include <charconv>
 #include <cmath>
 
+#include "support/ascii.h"
+
 namespace quillmere {
 
 ThrowOr<> to_value(Agent& agent, FsValue result) {
@@ -89,8 +91,7 @@ OpenFile* FsCall::file() {
 }
 
 FsOutcome FsCall::failure(const IoError& error) const {
-    std::string context = texts_[0];
-    for (char& letter : context) letter = static_cast<char>(std::tolower(static_cast<unsigned char>(letter)));
+    std::string context = to_lower(texts_[0]);
     for (std::size_t at = 0; at < operation_->paths; ++at) context += (at ? " -> '" : " '") + text(at) + "'";
     return std::unexpected(describe(error, context));
 }

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "support/ascii.h"
 #include "support/url/percent.h"
 #include "support/utf.h"
 
@@ -232,7 +233,7 @@ std::string_view append_host(std::string& result, std::string_view text, bool sp
     if (has_class(text, needs_work)) {
         mapped = utf::to_valid_utf8(percent_decode(text));
         if (utf::is_ascii(mapped)) {
-            for (char& byte : mapped) byte |= byte >= 'A' && byte <= 'Z' ? 0x20 : 0;
+            for (char& byte : mapped) byte = to_lower(byte);
         } else if (auto ascii = to_ascii(map_newer_characters(mapped))) {
             mapped = std::move(*ascii);
         } else {

@@ -2,15 +2,13 @@
 
 #include <charconv>
 
+#include "support/ascii.h"
 #include "support/url/host.h"
 #include "support/url/percent.h"
 
 namespace quillmere {
 
 namespace {
-
-constexpr bool is_letter(char byte) { return (byte | 0x20) >= 'a' && (byte | 0x20) <= 'z'; }
-constexpr bool is_digit(char byte) { return byte >= '0' && byte <= '9'; }
 
 std::size_t find_slash(std::string_view text, bool special) {
     for (std::size_t i = 0; i < text.size(); ++i) {
@@ -114,9 +112,7 @@ bool UrlParser::run(std::string_view input) {
         ++colon;
     }
     if (colon < input.size() && input[colon] == ':' && is_letter(input[0])) {
-        for (const char byte : input.substr(0, colon)) {
-            url.href_ += byte >= 'A' && byte <= 'Z' ? static_cast<char>(byte | 0x20) : byte;
-        }
+        for (const char byte : input.substr(0, colon)) url.href_ += to_lower(byte);
         scheme_ = find_special_scheme(url.href_);
         set_marks(Url::SchemeEnd, Url::SchemeEnd);
         url.href_ += ':';

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "support/ascii.h"
 #include "support/url/pattern_tokens.h"
 
 namespace quillmere {
@@ -132,8 +133,6 @@ private:
     std::string text_;
     int next_number_ = 0;
 };
-
-bool is_digit(char byte) { return byte >= '0' && byte <= '9'; }
 
 /// Whether the part must stand in braces, so that it keeps its meaning between its neighbours.
 bool needs_braces(const PatternPart& part, const PatternPart* previous, const PatternPart* next, PatternSyntax syntax) {
