@@ -32,6 +32,9 @@ std::string_view trim(std::string_view text) {
     return text.substr(0, end);
 }
 
+namespace {
+
+/// The whole text as a number: digits with a point and an exponent behind a sign, "inf" or "nan".
 template <class Number>
 std::optional<Number> read_decimal(std::string_view text) {
     const std::string_view whole = text;
@@ -42,8 +45,8 @@ std::optional<Number> read_decimal(std::string_view text) {
     if (error == std::errc::result_out_of_range) return static_cast<Number>(string_to_number(whole));  // 0 or infinity
     return error == std::errc() ? std::optional(number) : std::nullopt;
 }
-template std::optional<double> read_decimal(std::string_view);
-template std::optional<float> read_decimal(std::string_view);
+
+}
 
 std::vector<double> read_numbers(std::string_view text) {
     std::vector<double> numbers;

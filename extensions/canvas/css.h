@@ -32,10 +32,6 @@ std::expected<Font, std::string> parse_font(std::string_view text);
 /// A finite length in "px" or "em" as pixels; nothing for anything else.
 std::optional<double> parse_length(std::string_view text, double font_size);
 
-/// The whole text as a number: digits with a point and an exponent behind a sign, "inf" or "nan".
-template <class Number>
-std::optional<Number> read_decimal(std::string_view text);
-
 /// A list of numbers as JSON, or else whatever numbers stand between commas.
 std::vector<double> read_numbers(std::string_view text);
 

@@ -6,7 +6,6 @@
 #include <webp/decode.h>
 
 #include <algorithm>
-#include <cmath>
 #include <cstdio>  // jpeglib.h needs it
 #include <cstring>
 

@@ -13,7 +13,7 @@ export const fillId = paint => paint[_fillId];
 const live = id => typeof id === "number" ? ownPaint(id) : undefined;
 
 export class CanvasGradient {
-    #life;
+    #life;  // keeps the native gradient alive
 
     constructor(id) {
         this[_fillId] = id;
@@ -31,8 +31,7 @@ export class CanvasGradient {
 let keep;
 
 export class CanvasPattern {
-    #transform;
-    #image;  // whose pixels would go with the last object that can reach them
+    #image;  // keeps its pixels alive
     #life;
 
     constructor(id) {
@@ -46,10 +45,8 @@ export class CanvasPattern {
         };
     }
 
-    /// Remembered only.
-    setTransform(transform) {
-        this.#transform = transform === undefined || transform === null ? undefined : parseMatrixInit(transform);
-    }
+    /// Has no effect but to refuse what is no matrix.
+    setTransform(transform) { parseMatrixInit(transform); }
 }
 
 /// Null when `image` is none.

@@ -5,7 +5,6 @@
 #include <unicode/uchar.h>
 
 #include <algorithm>
-#include <numeric>
 
 #include "extensions/canvas/drawing.h"
 #include "extensions/canvas/fonts.h"

@@ -1,6 +1,5 @@
 #include "extensions/sqlite/rows.h"
 
-#include <algorithm>
 #include <cmath>
 
 #include "engine/objects/operations.h"
