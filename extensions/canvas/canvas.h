@@ -3,10 +3,11 @@
 // What lies behind the 2D canvas of scripts: its pixels, the state that drawing follows, and the images, paths,
 // gradients and patterns that scripts know by number.
 //
-// The pixels of canvases and images lie in blocks of array buffers. A script's object keeps the buffer, the table's row
-// the block: so the collector knows what hangs on the object, and a block that only the row still owns belongs to
-// nobody. Such rows go when further pictures come. What scripts make with nothing but `__quillmere__` stays until it is
-// disposed of: there the row owns its block twice. Gradients, patterns and paths have a block without bytes for this.
+// Pixels lie in the blocks of array buffers. A script's object holds the buffer, and the row of the table shares its
+// block. So the collector knows how much memory an object holds, and a block that only its row still owns shows that
+// the object is gone: such rows are dropped when others come. What scripts make through `__quillmere__` has no object
+// and stays until it is disposed of: its row owns the block twice, by a `pin`. Gradients, patterns and paths have an
+// empty block for this, `life`.
 
 #include <cairo.h>
 
@@ -144,7 +145,7 @@ public:
         count(row);
         ResourceTable<Row>::put(id, std::move(row));
     }
-    /// Looking for them takes a moment for each row, so it waits for as many new ones, or for much memory.
+    /// This looks at every row, so it waits until many are new, or hold much memory.
     void drop_lost_rows() {
         if (bytes_since_ < 16'000'000 && rows_since_ * 2 < this->size()) return;
         this->remove_if([](const Row& row) { return block_of(row) && block_of(row)->owners == 1 && !is_used(row); });
@@ -160,7 +161,7 @@ private:
     static const quor::BlockPointer& block_of(const std::shared_ptr<Image>& image) { return image->pixels; }
     static const quor::BlockPointer& block_of(const std::shared_ptr<Shading>& shading) { return shading->life; }
     static const quor::BlockPointer& block_of(const StoredPath& path) { return path.life; }
-    /// Contexts tell the numbers of the gradients that they paint with.
+    /// A context that paints with a gradient still answers its number.
     static bool is_used(const std::shared_ptr<Shading>& shading) { return shading.use_count() > 1; }
     static bool is_used(const auto&) { return false; }
     static std::uint64_t size_of(const Row& row) { return block_of(row) ? block_of(row)->length.load() : 0; }

@@ -36,7 +36,7 @@ const guard = (context, state) => new Proxy(context, {
 
 export class OffscreenCanvas {
     #rid;
-    #pixels;  // the canvas lives as long as somebody has them
+    #pixels;  // keeps the native canvas alive
     #state = new CanvasResourceState();
 
     constructor(width, height) {

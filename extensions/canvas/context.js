@@ -55,7 +55,7 @@ const paintOf = (id, assigned) => assigned && fillId(assigned) === id ? assigned
 
 export class CanvasRenderingContext2D {
     #rid;
-    #pixels;  // live as long as somebody can draw on them
+    #pixels;  // keeps them alive
     #imageSmoothingEnabled = true;
     #imageSmoothingQuality = "low";
     #filter = "none";
@@ -108,7 +108,7 @@ export class CanvasRenderingContext2D {
         if (isFinite(value)) ops.internal_canvas_set_line_dash(this.#rid, undefined, value);
     }
 
-    // These three are remembered only.
+    // These three have no effect on drawing.
     get imageSmoothingEnabled() { return this.#imageSmoothingEnabled; }
     set imageSmoothingEnabled(value) { this.#imageSmoothingEnabled = !!value; }
     get imageSmoothingQuality() { return this.#imageSmoothingQuality; }

@@ -53,7 +53,7 @@ void renew_context(Canvas& canvas) {
 }
 
 /// Ends a drawing. Throws when Cairo has found no memory, and lets the next drawing begin anew: a context that has seen an
-/// error does nothing ever after. What else makes errors is kept from Cairo.
+/// error draws nothing any more. All else that would make errors is kept from Cairo.
 void finish(Canvas& canvas) {
     cairo_t* const cr = canvas.cairo.get();
     cairo_set_source_rgba(cr, 0, 0, 0, 1);  // Cairo must not keep an image that may go

@@ -37,7 +37,7 @@ constexpr int usual_quality = 92;
 /// From 0 to 1 becomes 0 to 100; NaN is 0.
 int to_percent(double quality) { return quality > 0 ? static_cast<int>(std::round(std::min(quality, 1.) * 100)) : 0; }
 
-/// The file of a canvas, or an error: `caller` says who wants it of a canvas that is gone.
+/// The file of a canvas, or an error. That for a canvas that is gone names the `caller`.
 ThrowOr<std::string> encode(Agent& agent, const Canvas* canvas, bool as_jpeg, int quality, std::string_view caller) {
     const auto fail = [&](const std::string& message) { return agent.throw_error(quor::ErrorType::Error, message); };
     if (!canvas) return fail(std::string(caller) + ": canvas has no associated renderer");

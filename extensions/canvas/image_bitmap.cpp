@@ -14,7 +14,7 @@ using namespace canvas;
 
 namespace {
 
-/// The image in a file. One that can't be read is told on standard error and has no pixels.
+/// The image in a file. One that can't be read has no pixels, and standard error says why.
 Image load(const UnicodeText& path) {
     const auto fail = [&](const std::string& reason) {
         std::fprintf(stderr, "Failed to load image '%s': %s\n", path.value_or("").c_str(), reason.c_str());

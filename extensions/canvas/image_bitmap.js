@@ -8,7 +8,7 @@ let keep;
 
 export class ImageBitmap {
     #rid;
-    #pixels;  // the image lives as long as somebody has them
+    #pixels;  // keeps the native image alive
 
     constructor(rid, width, height) {
         this.#rid = rid;

@@ -1,5 +1,4 @@
-// ImageData: pixels in the hands of a script, four bytes each. They stay there; what they are drawn on gets them as they
-// are at that moment.
+// ImageData: pixels that belong to a script, four bytes each. Whatever they are drawn on copies them at that moment.
 
 import { builtin } from "quillmere:internal/kit";
 import { DOMException } from "quillmere:internal/web/dom_exception";

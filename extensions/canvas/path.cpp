@@ -187,7 +187,7 @@ void Path::ellipse_to(Point radii, double rotation, bool large, bool clockwise, 
     points_.back() = to;
 }
 
-// --- Asking
+// --- Queries
 
 void Path::for_each_subpath(auto&& visit) const {
     std::vector<Point> line;

@@ -40,7 +40,7 @@ export function normalizeRoundRectRadii(radii) {
 
 export class Path2D {
     #rid;   // null when it was made from malformed data
-    #life;  // the path goes with the last object that has it
+    #life;  // keeps the native path alive
 
     constructor(path) {
         this.#rid = isPath2D(path) ? ops.internal_path2d_create_from_path(path.getRid())

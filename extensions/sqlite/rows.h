@@ -24,11 +24,11 @@ private:
     ThrowOr<> value_of(Agent& agent, const sqlite::Field& field) const;
     Value integer(Agent& agent, std::int64_t number) const;
 
-    bool bigints_;  // every INTEGER is one
+    bool bigints_;  // every INTEGER becomes a BigInt
     std::vector<quor::PropertyKey> keys_;
 };
 
-/// The same as texts of JSON, in which a BLOB is told by its length and an infinite number is "inf".
+/// The same as JSON texts, in which a BLOB is only its length, and an infinite number "inf".
 class RowTexts {
 public:
     explicit RowTexts(bool) {}

@@ -1,4 +1,4 @@
-// DatabaseSync and StatementSync. Databases and statements lie behind numbers; rows come as objects from native functions.
+// DatabaseSync and StatementSync. The native side keeps databases and statements by number, and answers rows as objects.
 
 import { NativeParts } from "quillmere:internal/kit";
 

@@ -16,8 +16,8 @@ namespace quillmere::window {
 class Input {
 public:
     /// The members "type" and "detail" of an event's JSON object; empty for events that scripts are not told of.
-    /// `typed` is the text that a key which was pressed has produced; `scale` are the display's pixels in one of the
-    /// window's.
+    /// `typed` is the text that the pressed key has produced, `scale` how many pixels of the display one of the
+    /// window's is.
     std::string describe(const SDL_Event& event, std::string_view typed, double scale);
 
 private:

@@ -46,14 +46,14 @@ public:
     void set_visible(bool visible) { (visible ? sdl_.SDL_ShowWindow : sdl_.SDL_HideWindow)(window_.get()); }
     Extent extent() const;
     Result<NativeHandle> handle() const;
-    /// By which events name it.
+    /// The id that SDL's events have for it.
     Uint32 sdl_id() const { return sdl_.SDL_GetWindowID(window_.get()); }
 
     /// Waits for its turn: a window never shows more pictures than its display.
     Result<> present(Picture picture);
     /// The picture is gone: the window was covered, or has another size.
     void lose_picture() { is_lost_ = true; }
-    /// Paints it again then.
+    /// Paints a lost picture again.
     void restore_picture() {
         if (is_lost_) (void)paint();  // what fails here fails again when the script presents
     }

@@ -1,6 +1,6 @@
 #pragma once
 
-// SDL opens windows and brings their events. It is looked for when the first one is wanted.
+// SDL opens windows and brings their events. The library is loaded for the first window.
 
 #define SDL_MAIN_HANDLED
 #include <SDL2/SDL.h>

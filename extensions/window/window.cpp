@@ -21,7 +21,7 @@ ThrowOr<NativeWindow*> find_window(Agent& agent, Windows& windows, std::string_v
     return window;
 }
 
-/// Members of another kind than expected leave the usual value.
+/// Options of a wrong type are ignored.
 Options read_options(const JsonValue& json) {
     Options options;
     const auto take = [&]<class T>(std::string_view name, T& option) {

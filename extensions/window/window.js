@@ -1,6 +1,8 @@
 // Native windows, and the loop that hands their events to listeners.
 
-import { List, SafeMap, SafeSet, apply, builtin, newPromise, parseJSON, report, resolve, setTimeout, toJSON } from "quillmere:internal/kit";
+import {
+    apply, builtin, List, newPromise, parseJSON, report, resolve, SafeMap, SafeSet, setTimeout, toJSON,
+} from "quillmere:internal/kit";
 
 const { ops } = import.meta.native;
 const { isInteger } = builtin("number_constructor");

@@ -15,7 +15,7 @@ public:
     Windows(const Windows&) = delete;
     ~Windows();
 
-    /// Before the first window; once it went well, it does nothing.
+    /// To be called before a window is opened. Does nothing once it has succeeded.
     Result<> start();
     Result<std::uint32_t> open(const Options& options);
     void close(std::uint32_t id) { windows_.erase(id); }
