@@ -143,6 +143,7 @@ Io<> HttpConnection::decode(std::string& output, bool last) {
 
 Async<Io<std::string>> HttpConnection::body(std::optional<Compression> coding) {
     const auto self = shared_from_this();
+    if (!reader_) co_return fail(no_head);  // a script may have closed the connection that had one
     if (!ahead_.empty()) co_return std::exchange(ahead_, {});
     if (coding && !decoder_) decoder_ = make_content_decoder(*coding);
     std::string piece;
