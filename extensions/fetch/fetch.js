@@ -47,9 +47,11 @@ const copyRequest = request => {
     return { ...request, headersList, headers: headersOver(headersList, request.headers.guard) };
 };
 
+const isRemote = ({ protocol }) => protocol === "http:" || protocol === "https:";
 const networkError = cause => ({
     type: "error", status: 0, statusText: "", headersList: [], body: null, urlList: [], cause,
 });
+const unknownScheme = ({ protocol }) => networkError(new Error(`Addresses that begin with ${protocol} can't be fetched`));
 const newResponse = (request, status, statusText, headersList, body) => ({
     type: "basic", status, statusText, headersList, body, urlList: [request.currentURL], ok: status >= 200 && status <= 299,
     redirected: false, rangeRequestedFlag: false, aborted: false, timingAllowPassedFlag: true, cacheState: "",
@@ -203,7 +205,7 @@ const followRedirect = async (request, response, control) => {
         return networkError(error);
     }
     if (!url.hash) url.hash = from.hash;
-    if (url.protocol !== "http:" && url.protocol !== "https:") return networkError();
+    if (!isRemote(url)) return unknownScheme(url);
     if (request.redirectCount++ >= mostRedirects) return networkError(new Error("Too many redirects"));
     const hasLogin = url.username || url.password;
     if (hasLogin && (request.responseTainting === "cors" || request.mode === "cors" && url.origin !== from.origin)) {
@@ -236,7 +238,7 @@ const httpFetch = async (request, control) => {
     const isOpaque = request.responseTainting === "opaque";
     if (isOpaque && hook("__corpCheck")?.(request, response) === false) return refuse(response);
     if (!/^30[12378]$/.test(response.status)) return response;
-    if (request.redirect === "error") return refuse(response);
+    if (request.redirect === "error") return refuse(response, new Error("The server redirects"));
     if (request.redirect === "manual") {
         dropBody(response);
         return { ...networkError(), type: "opaqueredirect", internalResponse: response };
@@ -262,7 +264,8 @@ const anyFetch = async (request, control) => {
     if (hook("__shouldFetchingRequestBeBlockedAsMixedContent")?.(request) === "blocked") return networkError();
     if (url.port && badPorts.has(+url.port)) return networkError(new Error(`Port ${url.port} is blocked`));
     if (isLocal(url)) return localFetch(request);
-    if (request.mode === "same-origin" || url.protocol !== "http:" && url.protocol !== "https:") return networkError();
+    if (request.mode === "same-origin") return networkError();
+    if (!isRemote(url)) return unknownScheme(url);
     if (request.mode === "no-cors" && request.redirect !== "follow") return networkError();
     request.responseTainting = request.mode === "no-cors" ? "opaque" : "cors";
     return httpFetch(request, control);

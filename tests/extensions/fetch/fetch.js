@@ -204,7 +204,11 @@ for (const [url, wanted] of [
     const response = await fetch(url), bytes = await response.bytes();
     check(() => `${response.headers.get("content-type")} ${bytes.length}`.startsWith(wanted), true, url);
 }
-for (const url of ["data:x", "about:else", "file:///nowhere/at/all", "ftp://a/", "http://127.0.0.1:22/"]) {
+for (const url of ["data:x", "about:else", "file:///nowhere/at/all", "http://127.0.0.1:22/"]) {
     await check(() => fetch(url), "TypeError: Network error");
 }
+for (const [url, options, cause] of [
+    ["localhost:8080/x", {}, "Addresses that begin with localhost: can't be fetched"],
+    [`${address}/moved`, { redirect: "error" }, "The server redirects"],
+]) await check(() => reasonOf(fetch(url, options)), `TypeError: Network error < Error: ${cause}`);
 ops.tcp_listener_close(`${listener.resourceId}`);
