@@ -1,18 +1,18 @@
 // What lands on the canvas, looked at inside of shapes, where no smoothing plays a part.
 
-import { assertEqual, assertText } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const canvas = new OffscreenCanvas(100, 100), context = canvas.getContext("2d");
 const turn = 2 * Math.PI;
 const at = (x, y) => context.getImageData(x, y, 1, 1).data.join();
 /// Draws on a transparent canvas, then compares pixels: { "x,y": "red,green,blue,alpha" or a colour's name }.
 const colors = { red: "255,0,0,255", lime: "0,255,0,255", blue: "0,0,255,255", none: "0,0,0,0" };
-const check = (what, draw, pixels) => {
+const checkPicture = (what, draw, pixels) => {
     context.reset();
     context.fillStyle = "red";
     context.strokeStyle = "blue";
     draw();
-    for (const place in pixels) assertEqual(at(...place.split(",")), colors[pixels[place]] ?? pixels[place], `${what}: ${place}`);
+    for (const place in pixels) check(() => at(...place.split(",")), colors[pixels[place]] ?? pixels[place], `${what}: ${place}`);
 };
 
 // --- Filling
@@ -22,41 +22,41 @@ const nested = () => {
     context.rect(10, 10, 80, 80);
     context.rect(30, 30, 40, 40);
 };
-check("non-zero", () => { nested(); context.fill(); }, { "20,20": "red", "50,50": "red", "5,5": "none" });
-check("evenodd", () => { nested(); context.fill("evenodd"); }, { "20,20": "red", "50,50": "none" });
-check("a Path2D, evenodd", () => {
+checkPicture("non-zero", () => { nested(); context.fill(); }, { "20,20": "red", "50,50": "red", "5,5": "none" });
+checkPicture("evenodd", () => { nested(); context.fill("evenodd"); }, { "20,20": "red", "50,50": "none" });
+checkPicture("a Path2D, evenodd", () => {
     const path = new Path2D("M 10 10 H 90 V 90 H 10 Z M 30 30 H 70 V 70 H 30 Z");
     context.fill(path, "evenodd");
 }, { "20,20": "red", "50,50": "none" });
-check("a ring", () => {
+checkPicture("a ring", () => {
     context.arc(50, 50, 40, 0, turn);
     context.arc(50, 50, 20, 0, turn, true);
     context.fill();
 }, { "50,20": "red", "50,50": "none", "80,50": "red" });
-check("a round rectangle that turns the other way round", () => {
+checkPicture("a round rectangle that turns the other way round", () => {
     context.roundRect(10, 10, 80, 80, 5);
     context.roundRect(70, 30, -40, 40, 5);
     context.fill();
 }, { "50,20": "red", "50,50": "none", "80,50": "red" });
-check("a slice", () => {
+checkPicture("a slice", () => {
     context.lineTo(50, 50);
     context.arc(50, 50, 40, 0, turn / 4);
     context.fill();
 }, { "60,60": "red", "40,60": "none" });
-check("a path is transformed when it is drawn", () => {
+checkPicture("a path is transformed when it is drawn", () => {
     context.rect(0, 0, 10, 10);
     context.translate(50, 0);
     context.scale(2, 2);
     context.fill();
 }, { "65,15": "red", "5,5": "none" });
-check("no way through a flat transform", () => {
+checkPicture("no way through a flat transform", () => {
     context.scale(1, 0);
     context.fillRect(0, 0, 100, 100);
     context.resetTransform();
     context.fillRect(0, 0, 10, 10);
 }, { "5,5": "red", "50,0": "none" });
 for (const far of [1e5, 1e7, 1e12]) {
-    check(`corners ${far} away`, () => {
+    checkPicture(`corners ${far} away`, () => {
         context.moveTo(0, 100);
         context.lineTo(-far, -far + 1);
         context.lineTo(far, -far);
@@ -80,17 +80,17 @@ const corner = () => {
     context.lineWidth = 20;
     context.stroke();
 };
-check("a miter", corner, { "12,12": "blue", "50,20": "blue", "50,50": "none" });
-check("a bevel", () => { context.lineJoin = "bevel"; corner(); }, { "12,12": "none", "17,17": "blue" });
-check("a miter beyond its limit", () => { context.miterLimit = 1; corner(); }, { "12,12": "none" });
-check("square ends", () => { context.lineCap = "square"; corner(); }, { "85,20": "blue" });
-check("one coverage", () => { context.globalAlpha = 0.5; corner(); }, { "20,20": "0,0,255,128", "20,50": "0,0,255,128" });
-check("strokeRect heeds the state", () => {
+checkPicture("a miter", corner, { "12,12": "blue", "50,20": "blue", "50,50": "none" });
+checkPicture("a bevel", () => { context.lineJoin = "bevel"; corner(); }, { "12,12": "none", "17,17": "blue" });
+checkPicture("a miter beyond its limit", () => { context.miterLimit = 1; corner(); }, { "12,12": "none" });
+checkPicture("square ends", () => { context.lineCap = "square"; corner(); }, { "85,20": "blue" });
+checkPicture("one coverage", () => { context.globalAlpha = 0.5; corner(); }, { "20,20": "0,0,255,128", "20,50": "0,0,255,128" });
+checkPicture("strokeRect heeds the state", () => {
     context.translate(10, 10);
     context.lineWidth = 10;
     context.strokeRect(10, 10, 60, 60);
 }, { "17,17": "blue", "80,50": "blue", "50,50": "none" });
-check("dashes", () => {
+checkPicture("dashes", () => {
     context.lineWidth = 10;
     context.setLineDash([20, 10]);
     context.lineDashOffset = -10;
@@ -103,7 +103,7 @@ check("dashes", () => {
 
 // --- Clips
 
-check("clips lie inside each other and are saved", () => {
+checkPicture("clips lie inside each other and are saved", () => {
     context.save();
     context.rect(0, 0, 60, 100);
     context.clip();
@@ -117,18 +117,18 @@ check("clips lie inside each other and are saved", () => {
     context.restore();
     context.fillRect(0, 60, 100, 30);
 }, { "20,10": "none", "50,10": "red", "80,10": "none", "20,40": "red", "80,40": "none", "80,70": "red" });
-check("an even-odd clip", () => {
+checkPicture("an even-odd clip", () => {
     nested();
     context.clip("evenodd");
     context.fillRect(0, 0, 100, 100);
 }, { "20,20": "red", "50,50": "none" });
-check("a line is no clip", () => {
+checkPicture("a line is no clip", () => {
     context.moveTo(0, 0);
     context.lineTo(10, 10);
     context.clip();
     context.fillRect(0, 0, 100, 100);
 }, { "50,50": "red" });
-check("reset ends clips, saved ones too", () => {
+checkPicture("reset ends clips, saved ones too", () => {
     context.rect(0, 0, 10, 10);
     context.clip();
     context.save();
@@ -139,7 +139,7 @@ check("reset ends clips, saved ones too", () => {
 
 // --- Shadows
 
-check("a shadow", () => {
+checkPicture("a shadow", () => {
     context.shadowColor = "lime";
     context.shadowOffsetX = 50;
     context.scale(2, 2);  // moves no shadow
@@ -154,33 +154,33 @@ const ramp = gradient => {
     gradient.addColorStop(0, "red");
     return gradient;
 };
-check("a linear gradient lies in user space", () => {
+checkPicture("a linear gradient lies in user space", () => {
     context.scale(100, 100);
     context.fillStyle = ramp(context.createLinearGradient(0.2, 0, 0.8, 0));
     context.fillRect(0, 0, 1, 1);
 }, { "5,50": "red", "95,50": "blue", "49,50": "131,0,124,255" });
-check("stops at the same place", () => {
+checkPicture("stops at the same place", () => {
     const gradient = ramp(context.createLinearGradient(0, 0, 100, 0));
     gradient.addColorStop(0.5, "red");
     gradient.addColorStop(0.5, "blue");
     context.fillStyle = gradient;
     context.fillRect(0, 0, 100, 100);
 }, { "45,5": "red", "55,5": "blue" });
-check("a gradient without length or stops", () => {
+checkPicture("a gradient without length or stops", () => {
     context.fillStyle = ramp(context.createLinearGradient(50, 50, 50, 50));
     context.fillRect(0, 0, 50, 100);
     context.fillStyle = context.createLinearGradient(0, 0, 100, 0);
     context.fillRect(50, 0, 50, 100);
 }, { "25,50": "red", "75,50": "none" });
-check("a radial gradient", () => {
+checkPicture("a radial gradient", () => {
     context.fillStyle = ramp(context.createRadialGradient(50, 50, 10, 50, 50, 40));
     context.fillRect(0, 0, 100, 100);
 }, { "50,50": "red", "95,50": "blue", "75,50": "121,0,134,255" });
-check("a radial gradient between circles side by side", () => {
+checkPicture("a radial gradient between circles side by side", () => {
     context.fillStyle = ramp(context.createRadialGradient(20, 50, 10, 80, 50, 10));
     context.fillRect(0, 0, 100, 100);
 }, { "5,50": "red", "95,50": "blue", "50,20": "none" });
-check("a conic gradient begins at its angle and goes clockwise", () => {
+checkPicture("a conic gradient begins at its angle and goes clockwise", () => {
     const gradient = context.createConicGradient(turn / 4, 50, 50);
     ["red", "lime", "blue", "red"].forEach((color, i) => {
         gradient.addColorStop(i / 4, color);
@@ -189,7 +189,7 @@ check("a conic gradient begins at its angle and goes clockwise", () => {
     context.fillStyle = gradient;
     context.fillRect(0, 0, 100, 100);
 }, { "30,70": "red", "30,30": "lime", "70,30": "blue", "70,70": "red" });
-check("a style keeps the stops that it got", () => {
+checkPicture("a style keeps the stops that it got", () => {
     const gradient = context.createLinearGradient(0, 0, 100, 0);
     gradient.addColorStop(0, "red");
     context.fillStyle = gradient;
@@ -210,20 +210,20 @@ const bands = {
     "no-repeat": { "15,5": "lime", "25,5": "none", "15,95": "none" },
 };
 for (const repetition in bands) {
-    check(repetition, () => {
+    checkPicture(repetition, () => {
         context.fillStyle = context.createPattern(flag, repetition);
         context.fillRect(0, 0, 100, 100);
     }, bands[repetition]);
 }
-check("a pattern of tiny images, far from where it begins", () => {
+checkPicture("a pattern of tiny images, far from where it begins", () => {
     context.rotate(0.5);
     context.scale(0.003, 0.003);
     context.translate(1e7, 1e7);
     context.fillStyle = context.createPattern(flag, "repeat");
     context.fillRect(-1e9, -1e9, 2e9, 2e9);
-    for (const x of [10, 50, 90]) assertEqual(context.getImageData(x, 50, 1, 1).data[3], 255);
+    for (const x of [10, 50, 90]) check(() => context.getImageData(x, 50, 1, 1).data[3], 255);
 }, {});
-check("a translucent pattern", () => {
+checkPicture("a translucent pattern", () => {
     context.globalAlpha = 0.5;
     context.scale(5, 5);  // each half 50 wide
     context.fillStyle = context.createPattern(flag, "repeat");
@@ -232,14 +232,14 @@ check("a translucent pattern", () => {
 
 // --- Images
 
-check("images", () => {
+checkPicture("images", () => {
     context.drawImage(flag, 0, 0, 40, 20);
     context.drawImage(flag, 10, 0, 10, 10, 60, 0, 20, 20);
     context.drawImage(flag, 40, 40, -40, 20);
     context.globalAlpha = 0.5;
     context.drawImage(flag, 60, 40, 40, 20);
 }, { "5,10": "red", "35,10": "lime", "70,10": "lime", "5,50": "lime", "35,50": "red", "65,50": "255,0,0,128" });
-check("a turned image", () => {
+checkPicture("a turned image", () => {
     context.translate(50, 50);
     context.rotate(turn / 4);
     context.scale(2, 2);
@@ -271,7 +271,7 @@ const beyond = {
     "letters far apart": () => { context.letterSpacing = "1e300px"; context.scale(50, 50); context.fillText("ab", 5, 5); },
 };
 for (const what in beyond) {
-    check(what, () => {
+    checkPicture(what, () => {
         context.save();
         beyond[what]();
         context.restore();
@@ -280,34 +280,34 @@ for (const what in beyond) {
     }, { "75,75": "red", "40,10": "none" });
 }
 
-check("an arc that begins nowhere, and a line of many points", () => {
+checkPicture("an arc that begins nowhere, and a line of many points", () => {
     context.arc(1e308, 0, 1e308, 0, 6);
-    assertEqual(context.isPointInPath(0, 0), false);
+    check(() => context.isPointInPath(0, 0), false);
     context.beginPath();
     context.lineWidth = 4;
     for (let i = 0; i <= 10000; i++) context.lineTo(5 + i * 90 / 10000, 50);
     context.stroke();
 }, { "10,50": "blue", "50,50": "blue", "94,50": "blue", "50,45": "none" });
-check("a thin line of many points, which is as strong everywhere", () => {
+checkPicture("a thin line of many points, which is as strong everywhere", () => {
     for (let row = 1; row < 25; row++) {  // it runs to and fro, in waves, so that no points are left out
         for (let i = 0; i < 90; i++) context.lineTo(row % 2 ? i : 89 - i, 4 * row + i % 2 / 2);
     }
     context.stroke();
     const { data } = context.getImageData(5, 10, 80, 80), strengths = new Array(80 * 20).fill(0);
     for (let i = 0; i < 80 * 80; i++) strengths[i % 80 + 80 * Math.floor(i / 320)] += data[4 * i + 3];
-    assertEqual(Math.max(...strengths) - Math.min(...strengths) < 40, true);
+    check(() => Math.max(...strengths) - Math.min(...strengths) < 40, true);
 }, {});
 
 // --- Modes
 
-check("clearRect", () => {
+checkPicture("clearRect", () => {
     context.fillRect(0, 0, 100, 100);
     context.globalCompositeOperation = "lighter";
     context.translate(50, 50);
     context.clearRect(0, 0, 50, 50);
 }, { "25,25": "red", "75,75": "none" });
 for (const [mode, outside] of [["copy", "none"], ["source-in", "none"], ["destination-in", "none"], ["source-atop", "red"]]) {
-    check(`${mode} outside of the shape, within the clip`, () => {
+    checkPicture(`${mode} outside of the shape, within the clip`, () => {
         context.fillRect(0, 0, 100, 100);
         context.rect(0, 0, 50, 100);
         context.clip();
@@ -316,7 +316,7 @@ for (const [mode, outside] of [["copy", "none"], ["source-in", "none"], ["destin
     }, { "25,25": outside, "75,25": "red" });
 }
 
-check("source-in of a gradient under a round clip", () => {
+checkPicture("source-in of a gradient under a round clip", () => {
     context.fillRect(0, 0, 100, 100);
     context.arc(50, 50, 45, 0, turn);
     context.clip();
@@ -400,4 +400,4 @@ for (const mode of [...Object.keys(factors), ...Object.keys(blends)]) {
         }
     }
 }
-assertText(context.globalCompositeOperation, "luminosity");
+check(() => String(context.globalCompositeOperation), "luminosity");

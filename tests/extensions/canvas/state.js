@@ -1,6 +1,6 @@
 // Every setting of a context: what is taken, what reads back, and that save, restore and reset cover all of them.
 
-import { assertEqual, assertText, assertThrows } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const canvas = new OffscreenCanvas(8, 8), context = canvas.getContext("2d");
 
@@ -37,10 +37,10 @@ const initial = read();
 
 context.save();
 for (const [name, first, ...cases] of settings) {
-    assertEqual(context[name], first, name);
+    check(() => context[name], first, name);
     for (const [given, wanted] of cases) {
         context[name] = given;
-        assertEqual(context[name], wanted, `${name} after ${String(given).toWellFormed()}`);
+        check(() => context[name], wanted, `${name} after ${String(given).toWellFormed()}`);
     }
 }
 context.setLineDash([1, 2, 3]);
@@ -48,17 +48,17 @@ context.rotate(1);
 const changed = read();
 context.save();
 context.reset();
-assertEqual(read(), initial, "all settings after reset()");
-assertText(context.getLineDash(), "");
-assertEqual(context.getTransform().isIdentity, true);
+check(() => read(), initial, "all settings after reset()");
+check(() => String(context.getLineDash()), "");
+check(() => context.getTransform().isIdentity, true);
 context.restore();
-assertEqual(read(), initial, "all settings after a restore() too many");
+check(() => read(), initial, "all settings after a restore() too many");
 
 context.lineDashOffset = 7;
 context.save();
 for (const [name, , [value]] of settings) context[name] = value;
 context.restore();
-assertEqual(context.lineDashOffset, 7);
+check(() => context.lineDashOffset, 7);
 
 // Three settings are remembered by the context alone, and are none of its state.
 context.save();
@@ -67,25 +67,25 @@ context.imageSmoothingQuality = "high";
 context.imageSmoothingQuality = "best";
 context.filter = "blur(2px)";
 context.restore();
-assertText([context.imageSmoothingEnabled, context.imageSmoothingQuality, context.filter], "false,high,blur(2px)");
+check(() => String([context.imageSmoothingEnabled, context.imageSmoothingQuality, context.filter]), "false,high,blur(2px)");
 context.filter = 5;
-assertEqual(context.filter, "none");
+check(() => context.filter, "none");
 
 // --- Dashes
 
 for (const [given, wanted] of [[[1, 2], "1,2"], [[5], "5,5"], [[1, -1], "5,5"], [[1, NaN], "5,5"], ["1,2", "5,5"],
     [[0.5, 1e21], "0.5,1e+21"], [[], ""]]) {
     context.setLineDash(given);
-    assertText(context.getLineDash(), wanted);
+    check(() => String(context.getLineDash()), String(wanted));
 }
 const { internal_canvas_set_line_dash: setDash, internal_canvas_get_line_dash: getDash } = __quillmere__;
 for (const [given, wanted] of [["[1.5, 2]", "[1.5,2]"], ["1,,x, 2 ", "[1,2]"], ["3 4", "[]"], [[1e21, 1e-7], "[1000000000000000000000,0.0000001]"]]) {
     setDash(canvas.rid, given, 5);
-    assertEqual(getDash(canvas.rid), `{"dash":${wanted},"offset":5}`);
+    check(() => getDash(canvas.rid), `{"dash":${wanted},"offset":5}`);
 }
 setDash(canvas.rid, { toString() { throw 1; } });
-assertText(context.getLineDash(), "1e+21,1e-7");
-assertEqual(getDash(999), '{"dash":[],"offset":0}');
+check(() => String(context.getLineDash()), "1e+21,1e-7");
+check(() => getDash(999), '{"dash":[],"offset":0}');
 
 // --- Transforms
 
@@ -94,13 +94,13 @@ const transformed = (...steps) => {
     for (const [name, ...parameters] of steps) context[name](...parameters);
     return String(context.getTransform());
 };
-assertEqual(transformed(["translate", 10, 0], ["scale", 2, 2]), "matrix(2, 0, 0, 2, 10, 0)");
-assertEqual(transformed(["scale", 2, 2], ["translate", 10, 0]), "matrix(2, 0, 0, 2, 20, 0)");
-assertEqual(transformed(["rotate", Math.PI / 2]), "matrix(6.123233995736766e-17, 1, -1, 6.123233995736766e-17, 0, 0)");
-assertEqual(transformed(["transform", 1, 2, 3, 4, 5, 6], ["transform", 1, 2, 3, 4, 5, 6]), "matrix(7, 10, 15, 22, 28, 40)");
-assertEqual(transformed(["setTransform", { e: 5 }]), "matrix(1, 0, 0, 1, 5, 0)");
-assertEqual(transformed(["setTransform", 2, 0, 0, 2, 5, 5], ["setTransform", null]), "matrix(1, 0, 0, 1, 0, 0)");
-assertThrows(() => {
+check(() => transformed(["translate", 10, 0], ["scale", 2, 2]), "matrix(2, 0, 0, 2, 10, 0)");
+check(() => transformed(["scale", 2, 2], ["translate", 10, 0]), "matrix(2, 0, 0, 2, 20, 0)");
+check(() => transformed(["rotate", Math.PI / 2]), "matrix(6.123233995736766e-17, 1, -1, 6.123233995736766e-17, 0, 0)");
+check(() => transformed(["transform", 1, 2, 3, 4, 5, 6], ["transform", 1, 2, 3, 4, 5, 6]), "matrix(7, 10, 15, 22, 28, 40)");
+check(() => transformed(["setTransform", { e: 5 }]), "matrix(1, 0, 0, 1, 5, 0)");
+check(() => transformed(["setTransform", 2, 0, 0, 2, 5, 5], ["setTransform", null]), "matrix(1, 0, 0, 1, 0, 0)");
+check(() => {
     try {
         transformed(["scale", 2]);
     } catch (error) {
@@ -108,28 +108,28 @@ assertThrows(() => {
     }
 }, "SyntaxError");
 context.resetTransform();
-assertEqual(__quillmere__.internal_canvas_get_transform(canvas.rid), '{"a":1,"b":0,"c":0,"d":1,"e":0,"f":0}');
+check(() => __quillmere__.internal_canvas_get_transform(canvas.rid), '{"a":1,"b":0,"c":0,"d":1,"e":0,"f":0}');
 
 // --- Paints
 
 const gradient = context.createLinearGradient(0, 0, 1, 0), other = canvas.getContext("2d");
 context.fillStyle = context.strokeStyle = gradient;
-assertEqual(context.fillStyle, gradient);
-assertEqual(context.strokeStyle, gradient);
-assertEqual(other.fillStyle === gradient, false);
-assertEqual(other.fillStyle instanceof CanvasGradient, true);
-assertThrows(() => { context.fillStyle = null; }, "TypeError: Cannot read property 'Symbol([[fillId]])' of null.");
+check(() => context.fillStyle, gradient);
+check(() => context.strokeStyle, gradient);
+check(() => other.fillStyle === gradient, false);
+check(() => other.fillStyle instanceof CanvasGradient, true);
+check(() => { context.fillStyle = null; }, "TypeError: Cannot read property 'Symbol([[fillId]])' of null.");
 context.fillStyle = 5;
-assertEqual(context.fillStyle, gradient);
+check(() => context.fillStyle, gradient);
 context.save();
 context.fillStyle = context.createConicGradient(0, 0, 0);
 context.restore();
-assertEqual(context.fillStyle, gradient);
-assertThrows(() => gradient.addColorStop("0.5", "red"), "IndexSizeError: The offset provided (0.5) is outside the range [0, 1].");
-assertThrows(() => gradient.addColorStop(0, 42), "SyntaxError: The color provided is not a string.");
-assertThrows(() => gradient.addColorStop(0, "reddish"), "Error: Unknown color name: reddish");
-assertThrows(() => context.createPattern({ __getRid: () => 0 }, "REPEAT"), "TypeError: Invalid repetition value: REPEAT");
-assertEqual(context.createPattern({}, "repeat"), null);
+check(() => context.fillStyle, gradient);
+check(() => gradient.addColorStop("0.5", "red"), "IndexSizeError: The offset provided (0.5) is outside the range [0, 1].");
+check(() => gradient.addColorStop(0, 42), "SyntaxError: The color provided is not a string.");
+check(() => gradient.addColorStop(0, "reddish"), "Error: Unknown color name: reddish");
+check(() => context.createPattern({ __getRid: () => 0 }, "REPEAT"), "TypeError: Invalid repetition value: REPEAT");
+check(() => context.createPattern({}, "repeat"), null);
 
 // Gradients go with the last object that stands for them, but not while a state paints with them.
 canvas.getContext("2d").fillStyle = context.createLinearGradient(0, 0, 1, 0);

@@ -1,6 +1,6 @@
 // Texts: what they measure, and where they are drawn.
 
-import { assertEqual, assertText } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const canvas = new OffscreenCanvas(200, 100), context = canvas.getContext("2d");
 context.font = "20px sans-serif";
@@ -12,7 +12,7 @@ const width = text => context.measureText(text).width;
 // --- Measuring
 
 near(width("ab ab"), width("ab") * 2 + width("a b") - width("ab"), "widths add up");
-assertEqual(width("مر") === width("م") + width("ر"), false);  // they join
+check(() => width("مر") === width("م") + width("ر"), false);  // they join
 near(width("ab\nabc"), width("abc"), "the longest line counts");
 near(width("a\tb\r\na"), width("a b"), "control characters have no shape");
 const plain = width("a b");
@@ -23,8 +23,8 @@ const metrics = context.measureText("x");
 near(metrics.fontBoundingBoxAscent + metrics.fontBoundingBoxDescent, 24, "the line's height");
 near(metrics.hangingBaseline, 0.8 * metrics.fontBoundingBoxAscent, "the hanging baseline");
 near(metrics.ideographicBaseline, -metrics.fontBoundingBoxDescent, "the ideographic baseline");
-for (const text of ["", " \n ", "\uD800"]) assertEqual(width(text), 0);
-assertEqual(__quillmere__.internal_canvas_measure_text(999, "a").startsWith('{"width":0,"actualBoundingBoxLeft":0,'), true);
+for (const text of ["", " \n ", "\uD800"]) check(() => width(text), 0);
+check(() => __quillmere__.internal_canvas_measure_text(999, "a").startsWith('{"width":0,"actualBoundingBoxLeft":0,'), true);
 
 // --- Drawing
 
@@ -46,19 +46,19 @@ const drawn = (text, settings) => {
     context.fillText(text, 100, 50);
     return box();
 };
-const check = (what, isRight, found) => {
+const checkBox = (what, isRight, found) => {
     if (!isRight(...found)) throw new Error(`${what}: ${found}`);
 };
-check("on the baseline, behind the point", (left, top, right, bottom) => left >= 100 && left < 104 && top > 30 && bottom === 50, drawn("HH"));
-check("in front of the point", (left, top, right) => right <= 100 && right > 95, drawn("HH", { textAlign: "end" }));
-check("in the middle", (left, top, right) => Math.abs(left + right - 200) < 4, drawn("HH", { textAlign: "center" }));
-check("below the point", (left, top) => top >= 50, drawn("HH", { textBaseline: "top" }));
-check("above the point", (left, top, right, bottom) => bottom < 50, drawn("HH", { textBaseline: "bottom" }));
-check("two lines", (left, top, right, bottom) => bottom === 74, drawn("HH\nHH"));
-check("nothing", left => left === 200, drawn(" "));
+checkBox("on the baseline, behind the point", (left, top, right, bottom) => left >= 100 && left < 104 && top > 30 && bottom === 50, drawn("HH"));
+checkBox("in front of the point", (left, top, right) => right <= 100 && right > 95, drawn("HH", { textAlign: "end" }));
+checkBox("in the middle", (left, top, right) => Math.abs(left + right - 200) < 4, drawn("HH", { textAlign: "center" }));
+checkBox("below the point", (left, top) => top >= 50, drawn("HH", { textBaseline: "top" }));
+checkBox("above the point", (left, top, right, bottom) => bottom < 50, drawn("HH", { textBaseline: "bottom" }));
+checkBox("two lines", (left, top, right, bottom) => bottom === 74, drawn("HH\nHH"));
+checkBox("nothing", left => left === 200, drawn(" "));
 
 context.reset();
 context.font = "100px sans-serif";
 context.strokeStyle = context.createLinearGradient(0, 0, 1, 1);
 context.strokeText("\u2588", 20, 80);  // a full block, filled; gradients give black
-assertText(context.getImageData(40, 40, 1, 1).data, "0,0,0,255");
+check(() => String(context.getImageData(40, 40, 1, 1).data), "0,0,0,255");

@@ -1,20 +1,20 @@
 // What scripts can reach of a CryptoKey, and of what works on it: neither its bytes, nor further rights.
-import { assertEqual, assertText, assertThrows } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const { subtle } = crypto;
 const generate = usages => subtle.generateKey({ name: "HMAC", hash: "SHA-256", length: 256 }, false, usages);
 const key = await generate(["verify"]);
 
-assertThrows(() => new CryptoKey(), "TypeError: Illegal constructor");
-assertThrows(() => CryptoKey.prototype.type, "TypeError: Illegal invocation");
-assertThrows(() => Reflect.get(CryptoKey.prototype, "type", Object.create(key)), "TypeError: Illegal invocation");
-assertEqual(Object.prototype.toString.call(key), "[object CryptoKey]");
-assertText(Reflect.ownKeys(key), "");
-assertEqual(key.usages, key.usages);
+check(() => new CryptoKey(), "TypeError: Illegal constructor");
+check(() => CryptoKey.prototype.type, "TypeError: Illegal invocation");
+check(() => Reflect.get(CryptoKey.prototype, "type", Object.create(key)), "TypeError: Illegal invocation");
+check(() => Object.prototype.toString.call(key), "[object CryptoKey]");
+check(() => String(Reflect.ownKeys(key)), "");
+check(() => key.usages, key.usages);
 for (const change of [() => key.usages.push("sign"), () => key.algorithm.name = "x", () => key.algorithm.hash.name = "x"]) {
     let thrown;
     try { change(); } catch (error) { thrown = error; }
-    assertText(thrown instanceof TypeError, "true");
+    check(() => String(thrown instanceof TypeError), "true");
 }
 
 // Replaced methods neither see the bytes of keys nor grant a right.
@@ -37,16 +37,16 @@ Array.prototype.some = () => true;
 Object.prototype.usages = ["sign"];
 const attempt = await subtle.sign("HMAC", key, new Uint8Array(1)).catch(String);
 delete Object.prototype.usages;
-assertEqual(attempt, "InvalidAccessError: The key does not allow sign");
-assertEqual(await generate(["decrypt"]).catch(String), "SyntaxError: Unsupported key usage: decrypt");
+check(() => attempt, "InvalidAccessError: The key does not allow sign");
+await check(async () => await generate(["decrypt"]).catch(String), "SyntaxError: Unsupported key usage: decrypt");
 const password = await subtle.importKey("raw", new Uint8Array(3), "PBKDF2", false, ["deriveKey"]);
 const pbkdf2 = { name: "PBKDF2", hash: "SHA-256", salt: new Uint8Array(8), iterations: 1 };
 const derived = await subtle.deriveKey(pbkdf2, password, { name: "AES-GCM", length: 256 }, false, ["encrypt"]);
 await subtle.encrypt({ name: "AES-GCM", iv: new Uint8Array(12) }, derived, new Uint8Array(1));
-assertText(seen, "");
+check(() => String(seen), "");
 
 // What is imported is a copy.
 const bytes = new Uint8Array(16);
 const copied = await subtle.importKey("raw", bytes, { name: "AES-CTR" }, true, ["encrypt"]);
 bytes.fill(1);
-assertText(new Uint8Array(await subtle.exportKey("raw", copied)), "0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0");
+await check(async () => String(new Uint8Array(await subtle.exportKey("raw", copied))), "0,0,0,0,0,0,0,0,0,0,0,0,0,0,0,0");

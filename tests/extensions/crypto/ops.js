@@ -1,20 +1,16 @@
 // The crypto operations of the op object.
-import { assertEqual, assertText } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const ops = __quillmere__;
 const bytes = text => new TextEncoder().encode(text);
-const check = rows => {
-    for (const [action, wanted] of rows) {
-        let found;
-        try { found = action(); } catch (error) { found = error; }
-        assertEqual(String(found), wanted, String(action));
-    }
+const checkAll = rows => {
+    for (const [action, wanted] of rows) check(() => String(action()), wanted, String(action));
 };
 const throwing = { toString() { throw 1; } };
 const shared = new Uint8Array(new SharedArrayBuffer(3));
 shared.set(bytes("abc"));
 
-check([
+checkAll([
     [() => ops.internal_crypto_getRandomValues().length, "87384"],
     [() => ops.internal_subtle_digest("SHA-1", bytes("abc")), "qZk+NkcGgWq6PiVxeFDCbJzQ2J0="],
     [() => ops.internal_subtle_digest("sha-256", bytes("")), "Error: Invalid algorithm"],
@@ -82,10 +78,10 @@ const { keyId } = JSON.parse(ops.internal_subtle_generateKey("AES-GCM", true)), 
 const encrypt = () => ops.internal_subtle_encrypt("AES-GCM", handle, bytes("hello"));
 const decrypt = text => ops.internal_subtle_decrypt("AES-GCM", handle, Uint8Array.from(atob(text), letter => letter.charCodeAt()));
 const encrypted = encrypt();
-assertEqual(atob(encrypted).length, 5 + 28);
-assertEqual(encrypted === encrypt(), false);
-assertText(atob(decrypt(encrypted)), "hello");
-check([
+check(() => atob(encrypted).length, 5 + 28);
+check(() => encrypted === encrypt(), false);
+check(() => String(atob(decrypt(encrypted))), "hello");
+checkAll([
     [() => decrypt(encrypted.slice(0, -4) + "AAA="), "Error: Decryption failed"],
     [() => decrypt(btoa("x".repeat(27))), "Error: Decryption failed"],
     [() => ops.internal_subtle_encrypt("AES-CBC", handle, bytes("")), "Error: Encryption failed"],

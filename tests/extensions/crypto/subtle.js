@@ -1,5 +1,5 @@
 // crypto.subtle: keys of all kinds, what operations give, and how they refuse.
-import { assertEqual } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const { subtle } = crypto;
 const bytes = text => new TextEncoder().encode(text);
@@ -9,9 +9,9 @@ const show = value => {
     return typeof value === "object" ? JSON.stringify(value) : String(value);
 };
 /// Rows of what is done and what comes out; failures as "Name: message".
-const check = async rows => {
+const checkAll = async rows => {
     for (const [action, wanted] of rows) {
-        assertEqual(await action().then(show, String), wanted, String(action).replace(/\s+/g, " "));
+        await check(() => action().then(show), wanted, String(action).replace(/\s+/g, " "));
     }
 };
 
@@ -22,7 +22,7 @@ const message = bytes("what do ya want for nothing?");
 const tag = await subtle.sign("HMAC", hmacKey, message);
 const hmac = (algorithm, usages = ["sign"]) => subtle.generateKey({ name: "HMAC", hash: "SHA-256", ...algorithm }, true, usages);
 const lengthOf = async key => (await key).algorithm.length;
-await check([
+await checkAll([
     [async () => tag, "5bdcc146bf60754e6a042426089575c75a003f089d2739839dec58b964ec3843"],
     [() => subtle.verify("HMAC", hmacKey, tag, message), "true"],
     [() => subtle.verify("HMAC", hmacKey, tag, bytes("what")), "false"],
@@ -57,7 +57,7 @@ const gcm = { name: "AES-GCM", iv, additionalData };
 const encrypted = await subtle.encrypt(gcm, gcmKey, message);
 const ctr = { name: "AES-CTR", counter: new Uint8Array(16), length: 64 };
 const text = async decrypted => new TextDecoder().decode(await decrypted);
-await check([
+await checkAll([
     [() => text(subtle.decrypt(gcm, gcmKey, encrypted)), "what do ya want for nothing?"],
     [() => subtle.decrypt({ ...gcm, additionalData: bytes("for nobody") }, gcmKey, encrypted),
         "OperationError: AES-GCM decryption failed"],
@@ -100,7 +100,7 @@ const ecdsa = { name: "ECDSA", namedCurve: "P-256", hash: "SHA-256" }, ecdh = { 
 const ec = await subtle.generateKey(ecdsa, false, ["sign", "verify"]);
 const ecSignature = await subtle.sign(ecdsa, ec.privateKey, message);
 const compressed = fromHex("0360fed4ba255a9d31c961eb74c6356d68c049b8923b61fa6ce669622e60f29fb6");
-await check([
+await checkAll([
     [() => subtle.sign("Ed25519", edPrivate, bytes("eyJhbGciOiJFZERTQSJ9.RXhhbXBsZSBvZiBFZDI1NTE5IHNpZ25pbmc")),
         "860c98d2297f3060a33f42739672d61b53cf3adefed3d3c672f320dc021b411e9d59b8628dc351e248b88b29468e0e41855b0fb7d83bb15be902bfccb8cd0a02"],
     [() => spkiText(publicOf(subtle.importKey("pkcs8", edDocument, "Ed25519", true, ["sign"]), "Ed25519")),
@@ -145,7 +145,7 @@ const [left, right] = [await subtle.generateKey(ecdh, false, derive), await subt
 const shared = (own, peer, length = null) =>
     subtle.deriveBits({ name: own.privateKey.algorithm.name, public: peer.publicKey }, own.privateKey, length).then(show);
 const zeroKey = await subtle.importKey("raw", new Uint8Array(32), "X25519", true, []);
-await check([
+await checkAll([
     [() => subtle.deriveBits(pbkdf2, password, 160), "ea6c014dc72d6f8ccd1ed92ace1d41f0d8de8957"],
     [() => subtle.deriveBits(pbkdf2, password, 12), "OperationError: PBKDF2: length must be a multiple of 8"],
     [() => subtle.deriveBits(pbkdf2, password, null), "OperationError: PBKDF2: length must be a nonzero multiple of 8"],
@@ -188,7 +188,7 @@ await check([
 // --- Arguments, and algorithms that are not there
 
 const { digest } = subtle;
-await check([
+await checkAll([
     [() => digest({ name: "SHA-1" }, fromHex("00616263").subarray(1)), "a9993e364706816aba3e25717850c26c9cd0d89d"],
     [() => digest("SHA-256"),
         "TypeError: Failed to execute 'digest' on 'SubtleCrypto': 2 arguments required, but only 1 present"],

@@ -4,7 +4,7 @@ import { writeTextFileSync } from "quillmere:fs";
 import { execPath } from "quillmere:process";
 import * as connections from "quillmere-internal:connection";
 import { Conn, connect, connectConnection, errors, listen, Socket, SocketError, startTls } from "quillmere:sockets";
-import { assertEqual, assertRejects, assertThrows, collect } from "../fixtures/check.js";
+import { check, collect } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 
 const text = chunks => new TextDecoder().decode(Uint8Array.from(chunks.flatMap(chunk => [...chunk])));
@@ -14,34 +14,34 @@ const nextConn = async () => (await accepted.next()).value;
 
 // --- Conn
 const near = await connectConnection({ port }), far = await nextConn();
-assertEqual(JSON.stringify(near.localAddr), JSON.stringify(far.remoteAddr));
-assertEqual(near.remoteAddr.port, port);
+check(() => JSON.stringify(near.localAddr), JSON.stringify(far.remoteAddr));
+check(() => near.remoteAddr.port, port);
 const bytes = new Uint8Array([0, 104, 195, 169, 0]);
-assertEqual(await near.write(bytes.subarray(1, 4)), 3);
-assertEqual(await near.write(new Uint8Array(0)), 0);
+await check(() => near.write(bytes.subarray(1, 4)), 3);
+await check(() => near.write(new Uint8Array(0)), 0);
 const buffer = new Uint8Array(10);
-assertEqual(await far.read(buffer), 3);
-assertEqual(text([buffer.subarray(0, 3)]), "hé");
-assertEqual(await far.read(new Uint8Array(0)), 0);
+await check(() => far.read(buffer), 3);
+check(() => text([buffer.subarray(0, 3)]), "hé");
+await check(() => far.read(new Uint8Array(0)), 0);
 near.setNoDelay();
-await assertRejects(near.handshake(), "TypeError: Not a TLS connection");
+await check(() => near.handshake(), "TypeError: Not a TLS connection");
 await near.closeWrite();
-assertEqual(await far.read(buffer), null);
+await check(() => far.read(buffer), null);
 await far.write(new Uint8Array([1]));
-assertEqual(await near.read(buffer), 1);
+await check(() => near.read(buffer), 1);
 const waiting = near.read(buffer);
 near.close();
 near.close();
-assertEqual(await waiting, null);
-assertEqual(await near.read(buffer), null);
-await near.write(bytes).catch(error => assertEqual(error instanceof errors.BadResource, true));
+await check(() => waiting, null);
+await check(() => near.read(buffer), null);
+await near.write(bytes).catch(error => check(() => error instanceof errors.BadResource, true));
 far.close();
 
 // Who closes ends the reads that wait, also those behind others.
 const { socket_close, socket_connect, socket_read } = __quillmere__;
 const { rid } = JSON.parse(await socket_connect(JSON.stringify({ transport: "tcp", port }))), reads = [socket_read(rid), socket_read(rid)];
 socket_close(rid);
-assertEqual((await Promise.all(reads)).map(each => each.length).join(), "0,0");
+await check(async () => (await Promise.all(reads)).map(each => each.length).join(), "0,0");
 (await nextConn()).close();
 
 // What was written arrives, also when the peer has sent more than was read.
@@ -55,7 +55,7 @@ assertEqual((await Promise.all(reads)).map(each => each.length).join(), "0,0");
         size += chunk.length;
         reader.write(bytes).catch(() => {});  // the talker may have gone meanwhile
     }
-    assertEqual(size, 5_000_000);
+    check(() => size, 5_000_000);
     reader.close();
 }
 
@@ -79,17 +79,17 @@ for (const conn of [...busy, ...late]) conn.close();
 // --- connect()
 const socket = connect(`${hostname}:${port}`), peer = await nextConn();
 const { remoteAddress, alpn } = await socket.opened;
-assertEqual(`${remoteAddress} ${alpn}`, `${hostname}:${port} null`);
+check(() => `${remoteAddress} ${alpn}`, `${hostname}:${port} null`);
 const writer = socket.writable.getWriter();
 await writer.write("hé");
 await writer.write(new DataView(new Uint8Array([1, 33, 2]).buffer, 1, 1));
-await assertRejects(writer.write(5), "SocketError: SocketError: Socket writable chunks must be a BufferSource or a string");
+await check(() => writer.write(5), "SocketError: SocketError: Socket writable chunks must be a BufferSource or a string");
 for (let left = 4; left > 0;) left -= await peer.read(buffer);
 const toPeer = peer.writable.getWriter();
 await toPeer.write(new Uint8Array([104, 105]));
 await toPeer.close();
-assertEqual(text(await collect(socket.readable)), "hi");
-assertEqual(await socket.closed, undefined);
+await check(async () => text(await collect(socket.readable)), "hi");
+await check(() => socket.closed, undefined);
 
 // A half-open one lives until both directions have ended, in whichever order.
 for (const readingFirst of [true, false]) {
@@ -99,17 +99,17 @@ for (const readingFirst of [true, false]) {
     const ends = [() => half.readable.cancel(), () => half.writable.close()];
     if (!readingFirst) ends.reverse();
     await ends[0]();
-    assertEqual(closed, false);
+    check(() => closed, false);
     await ends[1]();
     await half.closed;
-    assertEqual(await other.read(buffer), null);
+    await check(() => other.read(buffer), null);
     other.close();
 }
 
 const early = connect({ hostname, port });
 const left = early.close();
-await assertRejects(early.opened, "SocketError: SocketError: socket was closed before it opened");
-assertEqual(await left, undefined);
+await check(() => early.opened, "SocketError: SocketError: socket was closed before it opened");
+await check(() => left, undefined);
 (await nextConn()).close();
 
 // One that is closed while its peer says nothing lets go of the connection.
@@ -132,8 +132,8 @@ other.close();
 for (const options of [{ caCerts: "PEM" }, { alpnProtocols: "h2" }]) {
     const plain = await connectConnection({ port }), silent = await nextConn(), [given] = Object.values(options);
     const refused = startTls(plain, options).catch(error => { throw String(error).split(" at line")[0]; });
-    await assertRejects(refused, `TypeError: Invalid TLS options: invalid type: string "${given}", expected a sequence`);
-    assertEqual(await silent.read(buffer), null);
+    await check(() => refused, `TypeError: Invalid TLS options: invalid type: string "${given}", expected a sequence`);
+    await check(() => silent.read(buffer), null);
     silent.close();
 }
 
@@ -153,19 +153,19 @@ if (!execPath().includes("build-checked")) await withFolder(folder => {
             if (clients.pop() && !clients.length) listener.close();
         }`);
     const { stdout, stderr } = new Command("bash", { args: ["-c", `ulimit -n 64; '${execPath()}' run '${folder}/child.js'`] }).outputSync();
-    assertEqual(stdout, "Too many open files\n");
-    assertEqual(stderr.includes("Error accepting connection"), true);
+    check(() => stdout, "Too many open files\n");
+    check(() => stderr.includes("Error accepting connection"), true);
 });
 
 // --- What is refused
 listener.close();
-assertEqual((await accepted.next()).done, true);
-await assertRejects(listener.accept(), "BadResource: Listener has been closed");
+await check(async () => (await accepted.next()).done, true);
+await check(() => listener.accept(), "BadResource: Listener has been closed");
 const refused = `Connection refused (os error 111), connect '127.0.0.1:${port}'`;
-await assertRejects(connectConnection({ port }), `ConnectionRefused: ${refused}`);
-await assertRejects(connect({ hostname, port }).closed, `SocketError: SocketError: ${refused}`);
-await assertRejects(connectConnection({ port, transport: "udp" }), "TypeError: Unsupported transport: udp");
-await assertRejects(connectConnection({ path: "x", transport: "unix" }), "NotSupported: transport 'unix' isn't supported");
+await check(() => connectConnection({ port }), `ConnectionRefused: ${refused}`);
+await check(() => connect({ hostname, port }).closed, `SocketError: SocketError: ${refused}`);
+await check(() => connectConnection({ port, transport: "udp" }), "TypeError: Unsupported transport: udp");
+await check(() => connectConnection({ path: "x", transport: "unix" }), "NotSupported: transport 'unix' isn't supported");
 for (const [call, wanted] of [
     [() => listen({ port: 65536 }), "TypeError: Invalid port: 65536"],
     [() => new Conn(), "TypeError: Conn cannot be constructed; use connectConnection or listen"],
@@ -186,7 +186,7 @@ for (const [call, wanted] of [
         "TypeError: Invalid connect options: invalid length 4, expected struct ConnectOptions at line 1 column 19"],
     ...["text", new Uint8Array(new SharedArrayBuffer(1))].map(
         data => [() => __quillmere__.socket_write(0, data), "TypeError: socket_write expects a Uint8Array"]),
-]) assertThrows(call, wanted);
-await assertRejects(__quillmere__.socket_read(99), "BadResource: socket is closed");
-assertEqual(Object.keys(connections).join(), "Conn,Listener,connectConnection,connectTls,listen,startTls");
-assertEqual(new SocketError("x") instanceof TypeError && typeof startTls, "function");
+]) check(call, wanted);
+await check(() => __quillmere__.socket_read(99), "BadResource: socket is closed");
+check(() => Object.keys(connections).join(), "Conn,Listener,connectConnection,connectTls,listen,startTls");
+check(() => new SocketError("x") instanceof TypeError && typeof startTls, "function");

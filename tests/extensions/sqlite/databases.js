@@ -1,5 +1,5 @@
 // DatabaseSync and StatementSync, and the operations below them.
-import { assertEqual, assertThrows } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 
 const db = new DatabaseSync(":memory:");
 const row = (sql, ...params) => db.prepare(sql).get(...params);
@@ -32,29 +32,29 @@ for (const [value, type, read] of [
     [new Uint16Array([258]).buffer, "blob", new Uint8Array([2, 1])],
 ]) {
     const found = row("SELECT typeof(?1) AS type, ?1 AS value", value);
-    assertEqual(found.type, type, `type of ${String(value)}`);
-    if (type === "blob") assertEqual(asText(found.value), asText(read));
-    else assertEqual(found.value, read);
+    check(() => found.type, type, `type of ${String(value)}`);
+    if (type === "blob") check(() => asText(found.value), asText(read));
+    else check(() => found.value, read);
 }
 
 // A row is an object, whatever its columns are called.
-assertEqual(asText(row(`SELECT 1 AS a, 'x' AS "q""uote", 9e999 AS big, 2 AS a, 3 AS __proto__`)),
+check(() => asText(row(`SELECT 1 AS a, 'x' AS "q""uote", 9e999 AS big, 2 AS a, 3 AS __proto__`)),
     `{"a":2,"q\\"uote":"x","big":"∞","__proto__":3}`);
 
 db.exec("CREATE TABLE items (id INTEGER PRIMARY KEY, name TEXT UNIQUE); -- and nothing else");
 const insert = db.prepare("INSERT INTO items (name) VALUES (:name)"), all = db.prepare("SELECT * FROM items;  -- all");
-assertEqual(asText(insert.run("one")), '{"changes":1,"lastInsertRowid":1}');
-assertEqual(asText(insert.all("two")), "[]");
-assertEqual(insert.get("three"), undefined);
-assertEqual(asText(all.all()), '[{"id":1,"name":"one"},{"id":2,"name":"two"},{"id":3,"name":"three"}]');
-assertEqual(asText([...all.iterate()]), asText(['{"id": 1, "name": "one"}', '{"id": 2, "name": "two"}', '{"id": 3, "name": "three"}']));
-assertEqual(asText(db.prepare("UPDATE items SET name = name || '!'").run()), '{"changes":3,"lastInsertRowid":3}');
-assertEqual(db.prepare("CREATE TABLE later (a)").run().changes, 3);
+check(() => asText(insert.run("one")), '{"changes":1,"lastInsertRowid":1}');
+check(() => asText(insert.all("two")), "[]");
+check(() => insert.get("three"), undefined);
+check(() => asText(all.all()), '[{"id":1,"name":"one"},{"id":2,"name":"two"},{"id":3,"name":"three"}]');
+check(() => asText([...all.iterate()]), asText(['{"id": 1, "name": "one"}', '{"id": 2, "name": "two"}', '{"id": 3, "name": "three"}']));
+check(() => asText(db.prepare("UPDATE items SET name = name || '!'").run()), '{"changes":3,"lastInsertRowid":3}');
+check(() => db.prepare("CREATE TABLE later (a)").run().changes, 3);
 
 // Whole numbers beyond 2^53 keep their digits as BigInts.
 const big = db.prepare("INSERT INTO items VALUES (9007199254740993, 'big')").setReadBigInts(true);
-assertEqual(asText(big.run()), '{"changes":1,"lastInsertRowid":"9007199254740993n"}');
-assertEqual(db.prepare("SELECT max(id) AS id FROM items").setReadBigInts(true).get().id, 9007199254740993n);
+check(() => asText(big.run()), '{"changes":1,"lastInsertRowid":"9007199254740993n"}');
+check(() => db.prepare("SELECT max(id) AS id FROM items").setReadBigInts(true).get().id, 9007199254740993n);
 
 const count = () => row("SELECT count(*) AS n FROM items").n;
 const before = count();
@@ -80,37 +80,37 @@ for (const [operation, message] of [
     [() => __quillmere__.sqlite_database_sync_exec(-1, ""), "TypeError: Invalid database ID"],
     [() => __quillmere__.sqlite_database_sync_close(1n), "TypeError: Database ID must be a number"],
     [() => __quillmere__.sqlite_statement_sync_get(1, Symbol()), "TypeError: Statement ID must be a number"],
-]) assertThrows(operation, message);
-assertEqual(count(), before);
+]) check(operation, message);
+check(() => count(), before);
 try {
     db.exec("SELECT 1; SELEC 2");
 } catch ({ cause }) {
-    assertEqual(String(cause), 'Error: near "SELEC": syntax error');
+    check(() => String(cause), 'Error: near "SELEC": syntax error');
 }
 
 // Foreign keys hold; a statement follows its database to another file; conversions may end what is running.
 db.exec("CREATE TABLE parts (item REFERENCES items)");
-assertThrows(() => db.prepare("INSERT INTO parts VALUES (77)").run(), "Error: FOREIGN KEY constraint failed");
+check(() => db.prepare("INSERT INTO parts VALUES (77)").run(), "Error: FOREIGN KEY constraint failed");
 db.open(":memory:");
-assertThrows(() => all.all(), "Error: no such table: items");
+check(() => all.all(), "Error: no such table: items");
 const echo = db.prepare("SELECT ? AS x");
-assertEqual(echo.get({ toString: () => (echo.finalize(), "still") }).x, "still");
-assertEqual(asText([echo.all(1), echo.get(1), echo.run(1), echo.sourceSQL, [...echo.iterate(1)]]),
+check(() => echo.get({ toString: () => (echo.finalize(), "still") }).x, "still");
+check(() => asText([echo.all(1), echo.get(1), echo.run(1), echo.sourceSQL, [...echo.iterate(1)]]),
     '[[],null,{"changes":0,"lastInsertRowid":0},"",[]]');
-assertThrows(() => db.prepare("SELECT ? AS x").get({ toString: () => db.close() }),
+check(() => db.prepare("SELECT ? AS x").get({ toString: () => db.close() }),
     "Error: Database is closed or does not exist");
 
 // A name means the table that it names now, though the same text has run with another one. The virtual table stays open
 // until the program ends.
 const names = new DatabaseSync(":memory:"), clear = () => names.prepare("DELETE FROM jobs").run().changes;
 names.exec("ATTACH ':memory:' AS archive; CREATE TABLE archive.jobs (name)");
-assertEqual(clear(), 0);
+check(() => clear(), 0);
 names.exec("CREATE TABLE main.jobs (name); INSERT INTO main.jobs VALUES ('new')");
-assertEqual(clear(), 1);
+check(() => clear(), 1);
 names.exec("CREATE VIRTUAL TABLE words USING fts5(body); INSERT INTO words VALUES ('two words')");
 
 // Statements that scripts have forgotten leave nothing behind: their numbers name nothing any more.
 const other = new DatabaseSync("file:shared?mode=memory&cache=shared", { readOnly: false });
 other.exec("CREATE TABLE t (a)");
-assertEqual(other.prepare("SELECT * FROM t").all().length, 0);
-assertEqual(globalThis.sqlite.Database === Database && Database === DatabaseSync, true);
+check(() => other.prepare("SELECT * FROM t").all().length, 0);
+check(() => globalThis.sqlite.Database === Database && Database === DatabaseSync, true);

@@ -1,5 +1,5 @@
 // Databases in files.
-import { assertEqual, assertThrows } from "../fixtures/check.js";
+import { check } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 
 await withFolder(async folder => {
@@ -7,15 +7,15 @@ await withFolder(async folder => {
     db.exec("CREATE TABLE t (a); INSERT INTO t VALUES (1)");
 
     const reader = new DatabaseSync(file, { readOnly: true }), read = reader.prepare("SELECT a FROM t");
-    assertEqual(read.get().a, 1);
-    assertThrows(() => reader.prepare("DELETE FROM t").run(), "Error: attempt to write a readonly database");
-    assertThrows(() => new DatabaseSync(`${folder}/none.db`, { readOnly: true }), "Error: Failed to open database");
+    check(() => read.get().a, 1);
+    check(() => reader.prepare("DELETE FROM t").run(), "Error: attempt to write a readonly database");
+    check(() => new DatabaseSync(`${folder}/none.db`, { readOnly: true }), "Error: Failed to open database");
 
     // A statement goes on with the file that its database has now.
     reader.open(`${folder}/b.db`);
     reader.exec("CREATE TABLE t (b, a); INSERT INTO t VALUES (2, 3)");
-    assertEqual(read.get().a, 3);
+    check(() => read.get().a, 3);
     db.exec("UPDATE t SET a = 4");
     reader.open(file, { readOnly: true });
-    assertEqual(read.get().a, 4);
+    check(() => read.get().a, 4);
 });
