@@ -38,6 +38,7 @@ struct Binding {
     bool constant = false, silent = false;  // silent: assignments are ignored in sloppy code
     Slots environment;
     std::uint32_t slot = 0;
+    std::uint32_t hops = 0;  // environments between the code and that one
     Object object;
 };
 
@@ -59,7 +60,7 @@ ThrowOr<bool> with_has(Agent& agent, Object object, PropertyKey name, Gc gc) {
 ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name, Gc gc) {
     const Scoped outermost(agent, Value(Tag::Environment, environment.number()));
     std::string name_text;
-    for (; environment; environment = outer_environment(agent.heap, environment)) {
+    for (std::uint32_t hops = 0; environment; environment = outer_environment(agent.heap, environment), ++hops) {
         const Value* slots = agent.heap.slots[environment];
         const EnvironmentKind kind = environment_kind(agent.heap, environment);
         if (kind == EnvironmentKind::Plain) continue;
@@ -72,8 +73,10 @@ ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name,
             name_text = text_of(agent, key);
         }
         if (const syntax::Symbol* symbol = find_symbol(agent, environment, name_text)) {
-            Binding binding{
-                .kind = Binding::Variable, .environment = environment, .slot = first_variable(true) + symbol->slot};
+            Binding binding{.kind = Binding::Variable,
+                            .environment = environment,
+                            .slot = first_variable(true) + symbol->slot,
+                            .hops = hops};
             note_constant(binding, *symbol);
             return binding;
         }
@@ -92,6 +95,7 @@ ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, b
             if (value.tag() == Tag::Environment)  // an import
                 value = agent.heap.slots[Slots(value.index())][imported_slot(value)];
             if (!value) return throw_uninitialised(agent, name);
+            if ((binding.hops | binding.slot) < 1 << 16) site = {0, binding.hops << 16 | binding.slot};
             return value;
         }
         case Binding::Property: {
@@ -117,15 +121,23 @@ ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, b
     return get_global_at(agent, name, or_undefined, site, gc);
 }
 
-/// The global that a name was bound to here before; word 0: look in full. The scopes around an instruction are always
-/// the same, so only what `with` and sloppy evals add can come between.
-Value remembered_name(const Agent& agent, Site site) {
-    const Value global = remembered_global(agent, agent.realm(), site);
-    Slots environment = global ? agent.frame->environment : Slots();
-    for (; environment; environment = outer_environment(agent.heap, environment)) {
+/// What a name was bound to here before; word 0: look in full. The scopes around an instruction are always the same, so
+/// only what `with` and sloppy evals add can come between. A site of a variable holds {0, hops and slot}.
+Value remembered_name(Agent& agent, PropertyKey name, Site site) {
+    const bool variable = !site.shape && site.slot;
+    const Value global = variable ? Value() : remembered_global(agent, agent.realm(), site);
+    Slots environment = variable || global ? agent.frame->environment : Slots();
+    for (std::uint32_t hops = 0; environment; environment = outer_environment(agent.heap, environment), ++hops) {
+        const Value* slots = agent.heap.slots[environment];
+        if (variable && hops == site.slot >> 16) {
+            const Value value = slots[site.slot & 0xFFFF];
+            return value.tag() == Tag::Environment ? Value() : value;  // an import
+        }
         const EnvironmentKind kind = environment_kind(agent.heap, environment);
         if (kind == EnvironmentKind::With) return {};
-        if (kind == EnvironmentKind::Named && agent.heap.slots[environment][2]) return {};
+        if (kind == EnvironmentKind::Named && slots[2] &&
+            lookup_own(agent, Object(slots[2]), name).kind != PropertySlot::Absent)
+            return {};
     }
     return global;
 }
@@ -295,7 +307,7 @@ void copy_scope(Agent& agent) {
 }
 
 ThrowOr<> get_name(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc) {
-    if (const Value known = remembered_name(agent, site)) return known;
+    if (const Value known = remembered_name(agent, name, site)) return known;
     const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
     return read_binding(agent, binding, name, or_undefined, site, gc);
 }
@@ -317,7 +329,7 @@ ThrowOr<void> bind_this(Agent& agent, Value value, Gc gc) {
 }
 
 ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Site& site, Gc gc) {
-    if (const Value known = remembered_name(agent, site)) {
+    if (const Value known = remembered_name(agent, name, site)) {
         place[0] = known, place[1] = undefined;
         return {};
     }

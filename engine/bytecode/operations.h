@@ -198,7 +198,7 @@ void copy_scope(Agent& agent);
 /// The variable of this name in one environment of a kind that knows its names; null: none.
 const syntax::Symbol* find_symbol(const Agent& agent, Slots environment, std::string_view name);
 /// Looks through all environments: for what a `with` or a sloppy direct eval may bind. `or_undefined`: for typeof. The
-/// site remembers a global.
+/// site remembers where it was.
 ThrowOr<> get_name(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc);
 ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc);
 ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Site& site, Gc gc);

@@ -30,6 +30,8 @@ function reader(code) { eval(code); return () => String(global); }
 show("one function in two scopes", () => { const [plain, own] = ["", "var global = 'own', String = (x) => [x]"].map(reader); return [plain(), own(), plain()].join(); });
 function* shadowing() { yield () => global; yield eval("var global = 'late'"); }
 show("shadowed later", () => { const steps = shadowing(), read = steps.next().value, before = [read(), read()]; steps.next(); return [...before, read()].join(); });
+function further(code) { let near = "out"; return (() => (function () { const read = () => near, before = read(); eval(code); return before + read(); })())(); }
+show("a variable further out", () => ["", "var other", "var near = 'own'", "near = 'set'"].map(further).join());
 show("with", () => { with (scope) { inner = 5; return [inner, hidden, method(), lexical].join(); } });
 show("with and closures", () => { const all = []; for (let i = 0; i < 2; i++) with ({ i }) all.push(() => i); return all.map((f) => f()).join(); });
 show("with over null", () => { with (null) { } });
