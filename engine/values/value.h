@@ -81,8 +81,8 @@ public:
     }
     /// The same for a float, which has no digits there. All its fractions are InlineFractions.
     static bool plain_fraction(float number, Value& value) {
-        const auto whole = static_cast<std::int32_t>(number);  // from 2^23 on there are no fractions
-        if (!(std::abs(number) < 0x1p23f) || static_cast<float>(whole) == number) return false;
+        if (!(std::abs(number) < 0x1p23f)) return false;  // from there on there are no fractions
+        if (static_cast<float>(static_cast<std::int32_t>(number)) == number) return false;
         value = turned(number);
         return true;
     }
