@@ -30,18 +30,22 @@ class Derived extends Base {
   static made() { return "D" + super.made(); }
 }
 const made = new Derived(true);
-const check = (got, wanted) => { if (got !== wanted) throw new Error(got + " is not " + wanted); };
-check(log.join(), "key,static block,base field,base Derived,derived field");
-check(made.tell() + made.arrow(), "derived secret of basesecret of base");
+const check = (run, wanted) => {
+  const got = run();
+  if (got !== wanted) throw new Error(`${run} gives ${got}, not ${wanted}`);
+};
+check(() => log.join(), "key,static block,base field,base Derived,derived field");
+check(() => made.tell() + made.arrow(), "derived secret of basesecret of base");
 made.value = 5;
-check(made.value, 5);
-check(Base.has(made) + " " + Base.has({}), "true false");
+check(() => made.value, 5);
+check(() => Base.has(made) + " " + Base.has({}), "true false");
 new Derived(false);
-check(Derived.made(), "D2");
+check(() => Derived.made(), "D2");
 
 const refuses = (name, run) => {
-  try { run(); } catch (error) { return check(error.name, name); }
-  throw new Error("no " + name + " from " + run);
+  let thrown = "nothing";
+  try { run(); } catch (error) { thrown = error.name; }
+  if (thrown !== name) throw new Error(`${run} throws ${thrown}, not a ${name}`);
 };
 refuses("TypeError", () => Derived());
 refuses("TypeError", () => Base.prototype.tell.call({}));
@@ -54,16 +58,16 @@ refuses("TypeError", () => { class A { static f() { A = 1; } } A.f(); });
 
 // A direct eval may call super() for the constructor around it.
 class ByEval extends Base { constructor(times) { while (times--) eval("(() => super())()"); this.same = eval("this") === this; } }
-check(new ByEval(1).same, true);
+check(() => new ByEval(1).same, true);
 refuses("ReferenceError", () => new ByEval(0));
 refuses("ReferenceError", () => new ByEval(2));
 
 // The initialisers of fields don't see the constructor's parameters; anonymous functions take names.
 const a = "outer";
 class Fields { f = () => a; constructor(a) { this.a = a; } ["computed"] = class {}; static s = function () {}; }
-check(new Fields("inner").f(), "outer");
-check(new Fields().f.name + new Fields().computed.name + Fields.s.name, "fcomputeds");
-check(new (class extends Array { constructor(...items) { super(...items, 3); } })(1, 2).length, 3);
+check(() => new Fields("inner").f(), "outer");
+check(() => new Fields().f.name + new Fields().computed.name + Fields.s.name, "fcomputeds");
+check(() => new (class extends Array { constructor(...items) { super(...items, 3); } })(1, 2).length, 3);
 
 // The order of definition and construction, and the words of errors.
 {

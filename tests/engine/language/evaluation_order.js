@@ -39,7 +39,7 @@ const results = [
   [() => { let [a, , b = a, ...c] = "xyzuv"; [a, b] = [b, a]; return a + b + c.length; }, "zx2"],
 ];
 
-results.forEach(([run, wanted], i) => {
+for (const [run, wanted] of results) {
   const got = run();
-  if (got !== wanted) throw new Error("case " + i + ": " + got);
-});
+  if (got !== wanted) throw new Error(`${run} gives ${got}, not ${wanted}`);
+}
