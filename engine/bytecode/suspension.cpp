@@ -33,23 +33,32 @@ Index<Suspended> suspend(Agent& agent) {
     return index;
 }
 
-// The mode of a YieldDelegate, in the register behind its iterator record: what the outer generator was told, and what
-// was awaited when the frame was suspended.
-enum Phase : std::int64_t { Told, InnerResult, ReturnValue, ReturnReady, Closed };
-constexpr Value mode(Resume how, Phase phase) { return Value::integer(std::int64_t(how) | phase << 2); }
-constexpr Resume told(Value mode) { return static_cast<Resume>(mode.as_integer() & 3); }
-constexpr Phase phase_of(Value mode) { return static_cast<Phase>(mode.as_integer() >> 2); }
+// --- yield*
+//
+// `yield* inner` is one instruction, YieldDelegate, which runs again and again until `inner` is done: once for each
+// next(), throw() and return() that the generator around it, the outer one, is told, and in async code once more behind
+// each `await`. Where it stands lies in the register behind its iterator record, as two numbers: what the outer
+// generator was told last, and the phase, which says what the value is that the instruction begins with.
+enum Phase : std::int64_t {
+    Told,         // the argument of that next(), throw() or return(): `inner` is to be told the same
+    ReturnValue,  // async: the same argument of a return(), which was awaited first
+    InnerResult,  // what `inner` answered: an iterator result
+    Closed,       // async: `inner` has no such method. The argument of return(), or what closing `inner` answered
+};
+constexpr Value state_of(Resume how, Phase phase) { return Value::integer(std::int64_t(how) | phase << 2); }
+constexpr Resume told(Value state) { return static_cast<Resume>(state.as_integer() & 3); }
+constexpr Phase phase_of(Value state) { return static_cast<Phase>(state.as_integer() >> 2); }
 
-/// Whether the instruction runs again, with the mode telling why. Else the throw goes through it.
-bool delegate_resumed(Value& state, Resume how) {
-    switch (phase_of(state)) {
-        case InnerResult:
-        case Closed: return how == Resume::Next;
-        case ReturnValue:
-            state = how == Resume::Next ? mode(Resume::Return, ReturnReady) : mode(Resume::Throw, Told);
-            return true;
-        default: state = mode(how, Told); return true;
+/// The frame goes on at a YieldDelegate. Answers whether the instruction runs again; else the throw goes through it.
+bool resume_delegate(Value& state, Resume how) {
+    if (phase_of(state) == Told) {  // it had yielded
+        state = state_of(how, Told);
+        return true;
     }
+    if (how == Resume::Next) return true;  // what it waited for has arrived
+    if (phase_of(state) != ReturnValue) return false;
+    state = state_of(Resume::Throw, Told);  // the argument of return() was a promise that is rejected
+    return true;
 }
 
 /// Puts a suspended frame back on. Its record holds nothing meanwhile: what the function lets go may be collected. Null:
@@ -81,8 +90,8 @@ ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, 
     if (agent.trace) trace_resumption(how);
     const Instruction& stopped = frame->ip[-1];
     if (static_cast<Op>(stopped.opcode) == Op::YieldDelegate) {
-        if (delegate_resumed(frame->registers[stopped.b + 3], how)) {
-            --frame->ip;  // it goes on with what it was told
+        if (resume_delegate(frame->registers[stopped.b + 3], how)) {
+            --frame->ip;
             return run(agent, value, gc);
         }
     } else if (static_cast<Op>(stopped.opcode) == Op::Yield && how == Resume::Next) {
@@ -173,9 +182,18 @@ ThrowOr<> run_generator(Agent& agent, const Scoped<Object>& object, Resume how, 
     return result;
 }
 
-/// next() of a generator that waits in a `yield*` for another one, and that perhaps for a third. Their frames sleep on
-/// while the innermost runs, so a value from deep inside a tree of generators costs little. Where that one ends or
-/// throws, the one around it goes on.
+/// next() of a generator that waits in a `yield*` for another one, which may wait for a third, and so on:
+///
+///     outer --inner--> ... --inner--> parent --inner--> innermost
+///
+/// Each would call next() of the one behind it and hand on what that yields. A value from deep inside a tree of
+/// generators would so pass through all of them. Therefore only the innermost runs; the frames of the others sleep on.
+///
+/// 1. The others are marked as executing, as they would be: whoever resumes one of them meanwhile gets the TypeError.
+/// 2. The innermost runs. A value that it yields is the answer.
+/// 3. When it ends or throws, its parent wakes up, and the `yield*` there goes on as if it had called next() itself. The
+///    parent is the innermost now: back to 1. The same happens with the result object of a foreign iterator, unless
+///    nobody can tell whether the parent has read it (is_plain_step).
 ThrowOr<> run_innermost(Agent& agent, const Scoped<Object>& outer, Value value, Gc gc) {
     for (Resume how = Resume::Next;;) {
         // Awake, each would have two frames, its own and that of next(): recursion ends where it would end then.
@@ -187,6 +205,7 @@ ThrowOr<> run_innermost(Agent& agent, const Scoped<Object>& outer, Value value, 
             last = each->inner, each = &generator_of(agent, last);
         }
         const Scoped innermost(agent, Object(last));
+
         const ThrowOr<> answer =
             room > 0 ? run_generator(agent, innermost, how, value, gc) : ThrowOr<>(agent.throw_stack_overflow());
         if (*innermost == *outer) return answer;
@@ -202,11 +221,10 @@ ThrowOr<> run_innermost(Agent& agent, const Scoped<Object>& outer, Value value, 
             }
         }
 
-        // The `yield*` goes on as if it had asked itself.
         GeneratorHeapData& waiting = generator_of(agent, parent);
         waiting.inner = {};
         Suspended& frame = agent.heap.edit(waiting.suspended);
-        frame.registers[1 + frame.ip[-1].b + 3] = mode(Resume::Next, InnerResult);
+        frame.registers[1 + frame.ip[-1].b + 3] = state_of(Resume::Next, InnerResult);
         how = answer.threw() ? Resume::Throw : Resume::Next;
         value = answer.threw() ? Value() : ended ? create_iterator_result(agent, answer.take(), true) : answer.take();
     }
@@ -409,54 +427,48 @@ ThrowOr<> yield(Agent& agent, Value* place, Value value, Gc gc) {
     return value;
 }
 
-/// 15.5.5 yield*. The instruction runs once for each thing that the outer generator is told, and once more for each
-/// promise that it has awaited.
+/// 15.5.5 yield*: one run of the instruction, see Phase.
 ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value, Gc gc) {
     Frame* frame = agent.frame;
     const bool async = place->tag() == Tag::AsyncGenerator;
     Value& state = record[3];
     const Resume how = told(state);
-    const Scoped returned(agent, value);  // should the inner iterator have no such method
+    const Phase phase = phase_of(state);
+    const auto await_for = [&](Phase next, Value awaited) {
+        state = state_of(how, next);
+        return await(agent, place, awaited, gc);
+    };
     const auto throw_closed = [&] { return agent.throw_type_error("iterator does not have a throw method"); };
-    if (phase_of(state) == Closed) {
+    if (phase == Closed) {
         if (how == Resume::Return) return value;
         if (value.is_object()) return throw_closed();
         return agent.throw_type_error("iterator.return() returned a non-object value");
     }
-    if (phase_of(state) != InnerResult) {
-        if (async && how == Resume::Return && phase_of(state) == Told) {
-            state = mode(how, ReturnValue);
-            return await(agent, place, value, gc);
-        }
+
+    if (phase == Told && how == Resume::Return && async) return await_for(ReturnValue, value);
+    if (phase != InnerResult) {
+        const Scoped argument(agent, value);
         const Value answer = TRY(call_iterator(agent, record, how, value, gc));
-        if (answer == finished) {
-            if (how == Resume::Return) {
-                if (!async) return *returned;
-                state = mode(how, Closed);
-                return await(agent, place, *returned, gc);
-            }
-            if (!async) {
-                TRY(end_iteration(agent, record, gc));
-                return throw_closed();
-            }
+        if (answer == finished && how == Resume::Return) return async ? await_for(Closed, *argument) : *argument;
+        if (answer == finished && async) {
             const Value closing = TRY(call_iterator(agent, record, Resume::Return, Value(), gc));
-            if (closing == finished) return throw_closed();
-            state = mode(how, Closed);
-            return await(agent, place, closing, gc);
+            return closing == finished ? throw_closed() : await_for(Closed, closing);
         }
+        if (answer == finished) {
+            TRY(end_iteration(agent, record, gc));
+            return throw_closed();
+        }
+        if (async) return await_for(InnerResult, answer);
         value = answer;
-        if (async) {
-            state = mode(how, InnerResult);
-            return await(agent, place, value, gc);
-        }
     }
+
     if (!value.is_object()) return agent.throw_type_error("Iterator returned a non-object result");
     const Scoped result(agent, Object(value));
     if (ToBoolean(agent, TRY(Get(agent, *result, "done", gc)))) {
         if (how != Resume::Return) ++frame->ip;
         return Get(agent, *result, "value", gc);
     }
-    state = mode(Resume::Next, Told);
+    state = state_of(Resume::Next, Told);
     if (!async) {
         GeneratorHeapData& generator = generator_of(agent, *place);
         generator.delegates = true;
@@ -469,8 +481,8 @@ ThrowOr<> yield_delegate(Agent& agent, Value* place, Value* record, Value value,
     if (agent.trace) trace_yield(agent, inner);
     Resume next = Resume::Next;
     const Value told_now = TRY(async_yield(agent, *place, inner, next, gc));
-    if (agent.frame == frame) {
-        state = mode(next, Told);
+    if (agent.frame == frame) {  // the next request waits already
+        state = state_of(next, Told);
         --frame->ip;
     }
     return told_now;
