@@ -87,16 +87,11 @@ bool Compiler::callee(const Expression& node, Register base) {
             return true;
         }
         case Kind::Chain: {  // (a?.b)(): the call is outside the chain, but `this` is `a`
-            Label missing, end;
-            Label* const outer = std::exchange(short_circuit_, &missing);
-            const Expression& inner = *node.as<Chain>().expression;
-            if (!callee(inner, base)) emit_wide(Op::LoadConstantTo, base + 1, constant(undefined));
-            short_circuit_ = outer;
-            jump(Op::Jump, end);
-            bind(missing);
-            emit_wide(Op::LoadConstantTo, base, constant(undefined));
-            emit_wide(Op::LoadConstantTo, base + 1, constant(undefined));
-            bind(end);
+            const auto clear = [&](Register place) { emit_wide(Op::LoadConstantTo, place, constant(undefined)); };
+            const auto links = [&] {
+                if (!callee(*node.as<Chain>().expression, base)) clear(base + 1);
+            };
+            chain(links, [&] { clear(base), clear(base + 1); });
             return true;
         }
         default: break;

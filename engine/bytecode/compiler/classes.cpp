@@ -21,7 +21,7 @@ void Compiler::class_definition(const Class& definition, Value name, Register ta
     emit_wide(Op::CreateClass, target, closure(*definition.constructor, name));
     for (const ClassElement* element : definition.elements) {
         const Temporaries saved(*this);
-        class_element(definition, *element, target);
+        class_element(*element, target);
     }
     if (definition.self && definition.self->symbol) {
         emit(Op::Load, target);
@@ -40,7 +40,7 @@ void Compiler::class_definition(const Class& definition, Value name, Register ta
 }
 
 /// A method, or the key of a computed field.
-void Compiler::class_element(const Class&, const ClassElement& element, Register target) {
+void Compiler::class_element(const ClassElement& element, Register target) {
     if (element.type == ClassElement::StaticBlock) return;
     const bool is_private = !element.computed && element.key->kind == Kind::Identifier;
     const Register key = allocate();

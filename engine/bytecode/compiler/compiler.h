@@ -45,7 +45,7 @@ private:
     // --- Classes (classes.cpp)
     /// Leaves the constructor in the register `target` (target + 1 is used too).
     void class_definition(const tree::Class& definition, Value name, Register target);
-    void class_element(const tree::Class& definition, const tree::ClassElement& element, Register target);
+    void class_element(const tree::ClassElement& element, Register target);
     void fields();
     void field(const tree::ClassElement& element);
 
@@ -146,6 +146,10 @@ private:
     void export_default(const tree::ExportDefault& node);
     void reset_completion();
     Value declared_name(const tree::BindingIdentifier& name);
+    /// Whether a name is the global `undefined`, which no script can change.
+    static bool is_undefined(const tree::Identifier& name) {
+        return name.name == tree::name_undefined && name.symbol == 0 && !name.dynamic;
+    }
     /// The truth of a literal.
     static std::optional<bool> constant_condition(const tree::Expression& node);
 
@@ -210,7 +214,28 @@ private:
     void argument_array(tree::List<tree::Expression*> arguments, Register target);
     void arguments(tree::List<tree::Expression*> arguments, Register first);
 
-    void chain(const tree::Chain& node);
+    /// test ? consequent : alternate, of which `compile(part)` compiles the two last.
+    void choose(const tree::Conditional& choice, auto&& compile) {
+        Label otherwise, end;
+        condition(*choice.test, false, otherwise);
+        compile(*choice.consequent);
+        jump(Op::Jump, end);
+        bind(otherwise);
+        compile(*choice.alternate);
+        bind(end);
+    }
+    /// An optional chain: `links()` compiles it, `missing()` what stands for it when an object before a `?.` is
+    /// missing.
+    void chain(auto&& links, auto&& missing) {
+        Label cut, end;
+        Label* const outer = std::exchange(short_circuit_, &cut);
+        links();
+        short_circuit_ = outer;
+        jump(Op::Jump, end);
+        bind(cut);
+        missing();
+        bind(end);
+    }
     void short_circuit(const tree::Expression& link, Register object);
     void await_result();
     void yield(const tree::Yield& node);
@@ -272,7 +297,7 @@ private:
     void array_element(const tree::Pattern& target, Op step, Register iterator, bool declares);
     void array_pattern(const tree::ArrayPattern& pattern, Register iterator, bool declares);
 
-    // --- Constants (compiler.cpp)
+    // --- Constants (constants.cpp)
     Value text(tree::NameId name);
     std::uint32_t text_constant(tree::NameId name) { return constant(text(name)); }
     Value key(tree::NameId name);

@@ -48,14 +48,15 @@ public:
     // --- Results
     /// The result goes to a register; afterwards the result register may hold anything.
     void move_result(Register target);
-    /// To be called before an instruction that takes the result as an operand of `op` when nobody else needs it.
-    void pass_number_to(syntax::Operator op);
     /// The same, and the result register keeps it.
     void store_result(Register target);
     /// The register that holds the result, good for the next instruction. The result register keeps it too.
     Register result_register();
     /// The same; the result register may hold anything afterwards.
     Register take_result();
+    /// To be called before an arithmetic instruction `op` that takes the result as an operand, when nobody else needs
+    /// it: see Passing in opcodes.def.
+    void pass_number_to(syntax::Operator op);
     /// Return, in the shortest form for what the result is.
     void emit_return();
     /// Whether control can't come here: the last instruction leaves, and nothing jumps here.
@@ -71,9 +72,8 @@ public:
     Register next_register() const { return next_; }
     void release_to(Register first) { next_ = first; }
 
-    // --- `var`s hold undefined from the start. The store is written only where control forks before the first
-    // assignment,
-    //     or where the value is read.
+    // --- `var`s hold undefined from the start. It is stored only where control forks before the first assignment, or
+    //     where the value is read.
     void begin_undefined(Register variable) { undefined_.push_back(variable); }
     void assigned(Register variable) {
         if (!undefined_.empty()) std::erase(undefined_, variable);

@@ -24,10 +24,7 @@ Value Compiler::literal(const Expression& node) {
             const BigIntLiteral& number = node.as<BigIntLiteral>();
             return *bigint::parse(agent_, name_text(number.digits), number.radix);
         }
-        case Kind::Identifier: {
-            const Identifier& name = node.as<Identifier>();
-            return name.name == name_undefined && name.symbol == 0 && !name.dynamic ? undefined : Value();
-        }
+        case Kind::Identifier: return is_undefined(node.as<Identifier>()) ? undefined : Value();
         case Kind::Unary: {
             const Unary& sign = node.as<Unary>();
             if (sign.op != Operator::Minus || sign.operand->kind != Kind::NumberLiteral) return {};
@@ -97,16 +94,7 @@ void Compiler::value(const Expression& node) {
             at(node);
             return emit(Op::HasPrivate, name);
         }
-        case Kind::Conditional: {
-            const Conditional& choice = node.as<Conditional>();
-            Label otherwise, end;
-            condition(*choice.test, false, otherwise);
-            value(*choice.consequent);
-            jump(Op::Jump, end);
-            bind(otherwise);
-            value(*choice.alternate);
-            return bind(end);
-        }
+        case Kind::Conditional: return choose(node.as<Conditional>(), [&](const Expression& part) { value(part); });
         case Kind::Assign: return assign(node.as<Assign>(), true);
         case Kind::Sequence: {
             const auto expressions = node.as<Sequence>().expressions;
@@ -120,7 +108,7 @@ void Compiler::value(const Expression& node) {
         case Kind::PrivateMember: return get(place(node));
         case Kind::Call: return call(node.as<Call>());
         case Kind::New: return new_expression(node.as<New>());
-        case Kind::Chain: return chain(node.as<Chain>());
+        case Kind::Chain: return chain([&] { value(*node.as<Chain>().expression); }, [&] { load_undefined(); });
         case Kind::ImportCall: {
             const ImportCall& import = node.as<ImportCall>();
             const Register specifier = operand(*import.specifier, import.options);
@@ -141,16 +129,8 @@ void Compiler::value_to(const Expression& node, Register target) {
         assigned(target);
         return emit(Op::Move, target, variable);
     }
-    if (node.kind == Kind::Conditional) {
-        const Conditional& choice = node.as<Conditional>();
-        Label otherwise, end;
-        condition(*choice.test, false, otherwise);
-        value_to(*choice.consequent, target);
-        jump(Op::Jump, end);
-        bind(otherwise);
-        value_to(*choice.alternate, target);
-        return bind(end);
-    }
+    if (node.kind == Kind::Conditional)
+        return choose(node.as<Conditional>(), [&](const Expression& part) { value_to(part, target); });
     if (node.kind == Kind::Logical) {
         // The left value may lie in the target already when the right one is there without any evaluation.
         const Expression& right = *node.as<Logical>().right;
@@ -198,16 +178,7 @@ void Compiler::effect(const Expression& node) {
             effect(*choice.right);
             return bind(end);
         }
-        case Kind::Conditional: {
-            const Conditional& choice = node.as<Conditional>();
-            Label otherwise, end;
-            condition(*choice.test, false, otherwise);
-            effect(*choice.consequent);
-            jump(Op::Jump, end);
-            bind(otherwise);
-            effect(*choice.alternate);
-            return bind(end);
-        }
+        case Kind::Conditional: return choose(node.as<Conditional>(), [&](const Expression& part) { effect(part); });
         case Kind::Unary:
             if (node.as<Unary>().op == Operator::Void || node.as<Unary>().op == Operator::Not) {
                 return effect(*node.as<Unary>().operand);
@@ -314,18 +285,7 @@ void Compiler::named_value_to(const Expression& node, Value name, Register targe
 
 // --- Optional chains
 
-void Compiler::chain(const Chain& node) {
-    Label missing, end;
-    Label* const outer = std::exchange(short_circuit_, &missing);
-    value(*node.expression);
-    short_circuit_ = outer;
-    jump(Op::Jump, end);
-    bind(missing);
-    load_undefined();
-    bind(end);
-}
-
-/// `object?.`: the whole chain is undefined when the object is missing.
+/// `object?.`: leaves the whole chain when the object is missing.
 void Compiler::short_circuit(const Expression& link, Register object) {
     if (!link.optional) return;
     jump(Op::JumpIfNullish, *short_circuit_, object);
@@ -354,7 +314,6 @@ void Compiler::yield(const Yield& node) {
         node.argument ? value(*node.argument) : load_undefined();
         at(node);
         if (function_.async) await_result();
-        before_fork();
         jump(Op::Yield, resumed, suspension_);
         if (function_.async) await_result();
     }

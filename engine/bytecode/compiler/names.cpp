@@ -36,7 +36,7 @@ Compiler::Register Compiler::local(const Expression& node) const {
 
 void Compiler::read(const Identifier& name, bool or_undefined) {
     if (name.symbol == 0 || name.dynamic) {
-        if (name.symbol == 0 && !name.dynamic && name.name == name_undefined) return load_undefined();
+        if (is_undefined(name)) return load_undefined();
         const SourceCodeHeapData& source = agent_.heap[source_];
         if (source.embedded && !name.dynamic) {  // scripts may have replaced the global
             if (const Value builtin = builtin_named(agent_.heap[source.realm], name_text(name.name)))

@@ -103,11 +103,6 @@ void Compiler::comparison(const Binary& node) {
 
 namespace {
 
-bool is_nullish_literal(const Expression& node) {
-    return node.kind == Kind::Null || (node.kind == Kind::Identifier && node.as<Identifier>().name == name_undefined &&
-                                       node.as<Identifier>().symbol == 0 && !node.as<Identifier>().dynamic);
-}
-
 /// Both sides are strings, so that `==` is `===`.
 bool is_typeof_test(const Expression& left, const Expression& right) {
     return left.kind == Kind::Unary && left.as<Unary>().op == Operator::TypeOf && right.kind == Kind::StringLiteral;
@@ -167,8 +162,11 @@ bool Compiler::comparison_jump(const Binary& node, bool when, Label& target) {
     if (equality) {
         const bool strict = node.op == Operator::StrictEqual || node.op == Operator::StrictNotEqual;
         const bool equal = (node.op == Operator::Equal || node.op == Operator::StrictEqual) == when;
-        if (is_nullish_literal(*left)) std::swap(left, right);
-        if (is_nullish_literal(*right)) {
+        const auto is_nullish = [](const Expression& side) {
+            return side.kind == Kind::Null || (side.kind == Kind::Identifier && is_undefined(side.as<Identifier>()));
+        };
+        if (is_nullish(*left)) std::swap(left, right);
+        if (is_nullish(*right)) {
             const Op op = !strict                     ? (equal ? Op::JumpIfNullish : Op::JumpIfNotNullish)
                           : right->kind == Kind::Null ? (equal ? Op::JumpIfNull : Op::JumpIfNotNull)
                                                       : (equal ? Op::JumpIfUndefined : Op::JumpIfNotUndefined);
@@ -246,16 +244,8 @@ void Compiler::unary(const Unary& node) {
 }
 
 void Compiler::delete_expression(const Expression& operand) {
-    if (operand.kind == Kind::Chain) {
-        Label missing, end;
-        Label* const outer = std::exchange(short_circuit_, &missing);
-        delete_expression(*operand.as<Chain>().expression);
-        short_circuit_ = outer;
-        jump(Op::Jump, end);
-        bind(missing);
-        load(boolean(true));
-        return bind(end);
-    }
+    if (operand.kind == Kind::Chain)
+        return chain([&] { delete_expression(*operand.as<Chain>().expression); }, [&] { load(boolean(true)); });
     if (operand.kind == Kind::Identifier) {
         const Identifier& name = operand.as<Identifier>();
         const bool by_name = name.symbol == 0 || name.dynamic || parsed_.symbols[name.symbol].home == Home::Global;
