@@ -46,19 +46,24 @@ ThrowOr<> set_iterator_next(Agent& agent, Value this_value, Arguments, Gc) {
     return result_of_step(agent, step<SetHeapData>(agent, Object(this_value)));
 }
 
-Object create_collection_iterator(Agent& agent, Tag tag, Object target, CollectionIteratorHeapData::Kind kind) {
+Object create_collection_iterator(Agent& agent, Object target, CollectionIteratorHeapData::Kind kind) {
     CollectionIteratorHeapData record;
     record.target = target, record.kind = kind;
-    if (target.tag() == Tag::Map) agent.heap.edit(Index<MapHeapData>(target)).table.walked = true;
-    if (target.tag() == Tag::Set) agent.heap.edit(Index<SetHeapData>(target)).table.walked = true;
-    return Object(tag, agent.heap.make(record).number());
+    const bool is_map = target.tag() == Tag::Map;
+    (is_map ? agent.heap.edit(Index<MapHeapData>(target)).table.walked
+            : agent.heap.edit(Index<SetHeapData>(target)).table.walked) = true;
+    return Object(is_map ? Tag::MapIterator : Tag::SetIterator, agent.heap.make(record).number());
 }
 
-ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable, Value adder, QuickFunction own,
-                                bool pairs, Gc gc) {
+ThrowOr<void> fill_collection(Agent& agent, Object collection, Value iterable, PropertyKey name, QuickFunction own,
+                              std::string_view complaint, Gc gc) {
+    if (iterable.is_nullish()) return {};
     const Scoped object(agent, collection);
-    const Scoped method(agent, adder);
-    const bool plainly = is_builtin(agent.heap, adder, own);
+    const Scoped source(agent, iterable);
+    const Scoped method(agent, TRY(Get(agent, collection, name, gc)));
+    if (!is_callable(agent, *method)) return agent.throw_type_error(complaint);
+    const bool pairs = name == PropertyKey("set");
+    const bool plainly = is_builtin(agent.heap, *method, own);
     const auto add = [&](Value key, Value value) -> ThrowOr<bool> {
         Value values[] = {key, value};
         const std::uint32_t count = pairs ? 2 : 1;
@@ -73,9 +78,9 @@ ThrowOr<void> add_from_iterable(Agent& agent, Object collection, Value iterable,
         const Value value = TRY(read_element(agent, *entry, 1, gc));
         return add(*key, value);
     };
-    if (pairs) return for_of(agent, iterable, add_pair, gc);
+    if (pairs) return for_of(agent, *source, add_pair, gc);
     return for_of(
-        agent, iterable, [&](Value item) { return add(item, undefined); }, gc);
+        agent, *source, [&](Value item) { return add(item, undefined); }, gc);
 }
 
 const BuiltinObject builtins::map_iterator_prototype{Intrinsic::MapIteratorPrototype, map_iterator_properties,

@@ -9,13 +9,8 @@ namespace quor {
 
 namespace {
 
-constexpr std::string_view no_map = "Object is not a Map";
-
-/// The table of the receiver; every method begins with it. Good until the next call that takes `gc`.
-ThrowOr<OrderedTable<MapEntry>*> this_table(Agent& agent, Value value) {
-    if (value.tag() != Tag::Map) return agent.throw_type_error(no_map);
-    return &agent.heap.edit(Index<MapHeapData>(value)).table;
-}
+using enum CollectionIteratorHeapData::Kind;
+using namespace collection_builtins;
 
 Value set(Agent& agent, Value this_value, Arguments arguments);
 
@@ -24,10 +19,7 @@ ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, 
     if (!new_target) return agent.throw_type_error("Constructor Map requires 'new'");
     const Scoped map(agent,
                      TRY(construct_collection<MapHeapData>(agent, Tag::Map, new_target, Intrinsic::MapPrototype, gc)));
-    if (arguments[0].is_nullish()) return *map;
-    const Value adder = TRY(Get(agent, *map, "set", gc));
-    if (!is_callable(agent, adder)) return agent.throw_type_error("Map.prototype.set is not callable");
-    TRY(add_from_iterable(agent, *map, arguments[0], adder, set, true, gc));
+    TRY(fill_collection(agent, *map, arguments[0], "set", set, "Map.prototype.set is not callable", gc));
     return *map;
 }
 
@@ -50,48 +42,6 @@ ThrowOr<> group_by(Agent& agent, Value, Arguments arguments, Gc gc) {
     return *map;
 }
 
-/// 24.1.3.1 Map.prototype.clear ( )
-ThrowOr<> clear(Agent& agent, Value this_value, Arguments, Gc) {
-    TRY(this_table(agent, this_value))->clear();
-    return undefined;
-}
-
-template <CollectionIteratorHeapData::Kind kind>
-ThrowOr<> iterate(Agent& agent, Value this_value, Arguments, Gc) {
-    TRY(this_table(agent, this_value));
-    return create_collection_iterator(agent, Tag::MapIterator, Object(this_value), kind);
-}
-
-/// 24.1.3.5 Map.prototype.forEach ( callback [ , thisArg ] )
-ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
-    TRY(this_table(agent, this_value));
-    if (!is_callable(agent, arguments[0])) return agent.throw_type_error("Callback function parameter is not callable");
-    return call_for_each<MapHeapData>(agent, Tag::MapIterator, Object(this_value), arguments, gc);
-}
-
-// These do without a frame: they only throw for what is no Map.
-ThrowOr<> refuse(Agent& agent, Value, Arguments, Gc) { return agent.throw_type_error(no_map); }
-
-/// 24.1.3.3 Map.prototype.delete ( key )
-Value remove(Agent& agent, Value this_value, Arguments arguments) {
-    MapHeapData* const map = record_of<MapHeapData>(agent, this_value);
-    return map ? boolean(map->table.erase(agent.heap, canonical_key(arguments[0]))) : Value();
-}
-
-/// 24.1.3.6 Map.prototype.get ( key )
-Value get(Agent& agent, Value this_value, Arguments arguments) {
-    MapHeapData* const map = record_of<MapHeapData>(agent, this_value);
-    if (!map) return {};
-    const std::uint32_t place = map->table.find(agent.heap, canonical_key(arguments[0]));
-    return place == map->table.none ? undefined : map->table.entries[place].value;
-}
-
-/// 24.1.3.7 Map.prototype.has ( key )
-Value has(Agent& agent, Value this_value, Arguments arguments) {
-    MapHeapData* const map = record_of<MapHeapData>(agent, this_value);
-    return map ? boolean(map->table.find(agent.heap, canonical_key(arguments[0])) != map->table.none) : Value();
-}
-
 /// 24.1.3.9 Map.prototype.set ( key, value )
 Value set(Agent& agent, Value this_value, Arguments arguments) {
     MapHeapData* const map = record_of<MapHeapData>(agent, this_value);
@@ -100,23 +50,18 @@ Value set(Agent& agent, Value this_value, Arguments arguments) {
     return this_value;
 }
 
-/// 24.1.3.10 get Map.prototype.size
-ThrowOr<> size(Agent& agent, Value this_value, Arguments, Gc) {
-    return Value::integer(TRY(this_table(agent, this_value))->live);
-}
-
 constexpr BuiltinProperty prototype_properties[] = {
-    {"clear", 0, clear},
+    {"clear", 0, clear<MapHeapData>},
     link("constructor", Intrinsic::Map),
-    {"delete", 1, refuse, remove},
-    {"entries", 0, iterate<CollectionIteratorHeapData::Entries>, Intrinsic::MapPrototypeEntries},
-    {"forEach", 1, for_each},
-    {"get", 1, refuse, get},
-    {"has", 1, refuse, has},
-    {"keys", 0, iterate<CollectionIteratorHeapData::Keys>},
-    {"set", 2, refuse, set},
-    getter("size", size),
-    {"values", 0, iterate<CollectionIteratorHeapData::Values>},
+    {"delete", 1, refuse<MapHeapData>, remove<MapHeapData>},
+    {"entries", 0, iterate<MapHeapData, Entries>, Intrinsic::MapPrototypeEntries},
+    {"forEach", 1, for_each<MapHeapData>},
+    {"get", 1, refuse<MapHeapData>, get<MapHeapData>},
+    {"has", 1, refuse<MapHeapData>, has<MapHeapData>},
+    {"keys", 0, iterate<MapHeapData, Keys>},
+    {"set", 2, refuse<MapHeapData>, set},
+    getter("size", size<MapHeapData>),
+    {"values", 0, iterate<MapHeapData, Values>},
     same_as("[Symbol.iterator]", Intrinsic::MapPrototypeEntries),
     tag("Map"),
 };

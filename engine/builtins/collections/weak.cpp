@@ -8,6 +8,8 @@ namespace quor {
 
 namespace {
 
+using namespace collection_builtins;
+
 Value weak_map_set(Agent& agent, Value this_value, Arguments arguments);
 Value weak_set_add(Agent& agent, Value this_value, Arguments arguments);
 
@@ -27,30 +29,10 @@ ThrowOr<> construct_weak_map(Agent& agent, Value, Arguments arguments, Value new
     if (!new_target) return agent.throw_type_error("WeakMap Constructor requires 'new'");
     const Scoped map(agent, TRY(construct_collection<WeakMapHeapData>(agent, Tag::WeakMap, new_target,
                                                                       Intrinsic::WeakMapPrototype, gc)));
-    if (arguments[0].is_nullish()) return *map;
-    const Value adder = TRY(Get(agent, *map, "set", gc));
-    if (!is_callable(agent, adder)) return agent.throw_type_error("expected 'add' to be a function");
-    TRY(add_from_iterable(agent, *map, arguments[0], adder, weak_map_set, true, gc));
+    TRY(fill_collection(agent, *map, arguments[0], "set", weak_map_set, "expected 'add' to be a function", gc));
     return *map;
 }
 
-/// 24.3.3.2 WeakMap.prototype.delete ( key )
-Value weak_map_delete(Agent& agent, Value this_value, Arguments arguments) {
-    WeakMapHeapData* const map = record_of<WeakMapHeapData>(agent, this_value);
-    return map ? boolean(map->table.erase(agent.heap, arguments[0])) : Value();
-}
-/// 24.3.3.3 WeakMap.prototype.get ( key )
-Value weak_map_get(Agent& agent, Value this_value, Arguments arguments) {
-    WeakMapHeapData* const map = record_of<WeakMapHeapData>(agent, this_value);
-    if (!map) return {};
-    const std::uint32_t place = map->table.find(agent.heap, arguments[0]);
-    return place == map->table.none ? undefined : map->table.entries[place].value;
-}
-/// 24.3.3.4 WeakMap.prototype.has ( key )
-Value weak_map_has(Agent& agent, Value this_value, Arguments arguments) {
-    WeakMapHeapData* const map = record_of<WeakMapHeapData>(agent, this_value);
-    return map ? boolean(map->table.find(agent.heap, arguments[0]) != map->table.none) : Value();
-}
 /// 24.3.3.5 WeakMap.prototype.set ( key, value )
 Value weak_map_set(Agent& agent, Value this_value, Arguments arguments) {
     WeakMapHeapData* const map = record_of<WeakMapHeapData>(agent, this_value);
@@ -71,10 +53,7 @@ ThrowOr<> construct_weak_set(Agent& agent, Value, Arguments arguments, Value new
     if (!new_target) return agent.throw_type_error("calling a builtin WeakSet constructor without new is forbidden");
     const Scoped set(agent, TRY(construct_collection<WeakSetHeapData>(agent, Tag::WeakSet, new_target,
                                                                       Intrinsic::WeakSetPrototype, gc)));
-    if (arguments[0].is_nullish()) return *set;
-    const Value adder = TRY(Get(agent, *set, "add", gc));
-    if (!is_callable(agent, adder)) return agent.throw_type_error("Not a callable object");
-    TRY(add_from_iterable(agent, *set, arguments[0], adder, weak_set_add, false, gc));
+    TRY(fill_collection(agent, *set, arguments[0], "add", weak_set_add, "Not a callable object", gc));
     return *set;
 }
 
@@ -84,16 +63,6 @@ Value weak_set_add(Agent& agent, Value this_value, Arguments arguments) {
     if (!set || !CanBeHeldWeakly(agent.heap, arguments[0])) return {};
     set->table.find_or_insert(agent.heap, arguments[0]);
     return this_value;
-}
-/// 24.4.3.3 WeakSet.prototype.delete ( value )
-Value weak_set_delete(Agent& agent, Value this_value, Arguments arguments) {
-    WeakSetHeapData* const set = record_of<WeakSetHeapData>(agent, this_value);
-    return set ? boolean(set->table.erase(agent.heap, arguments[0])) : Value();
-}
-/// 24.4.3.4 WeakSet.prototype.has ( value )
-Value weak_set_has(Agent& agent, Value this_value, Arguments arguments) {
-    WeakSetHeapData* const set = record_of<WeakSetHeapData>(agent, this_value);
-    return set ? boolean(set->table.find(agent.heap, arguments[0]) != set->table.none) : Value();
 }
 /// See refuse_map().
 ThrowOr<> refuse_set(Agent& agent, Value this_value, Arguments arguments, Gc) {
@@ -191,15 +160,15 @@ ThrowOr<> unregister(Agent& agent, Value this_value, Arguments arguments, Gc) {
 }
 
 constexpr BuiltinProperty weak_map_properties[] = {
-    link("constructor", Intrinsic::WeakMap), {"delete", 1, refuse_map, weak_map_delete},
-    {"get", 1, refuse_map, weak_map_get},    {"has", 1, refuse_map, weak_map_has},
-    {"set", 2, refuse_map, weak_map_set},    tag("WeakMap"),
+    link("constructor", Intrinsic::WeakMap),      {"delete", 1, refuse_map, remove<WeakMapHeapData>},
+    {"get", 1, refuse_map, get<WeakMapHeapData>}, {"has", 1, refuse_map, has<WeakMapHeapData>},
+    {"set", 2, refuse_map, weak_map_set},         tag("WeakMap"),
 };
 constexpr BuiltinProperty weak_set_properties[] = {
     {"add", 1, refuse_set, weak_set_add},
     link("constructor", Intrinsic::WeakSet),
-    {"delete", 1, refuse_set, weak_set_delete},
-    {"has", 1, refuse_set, weak_set_has},
+    {"delete", 1, refuse_set, remove<WeakSetHeapData>},
+    {"has", 1, refuse_set, has<WeakSetHeapData>},
     tag("WeakSet"),
 };
 constexpr BuiltinProperty weak_ref_properties[] = {
