@@ -56,44 +56,14 @@ ThrowOr<> to_operand(Agent& agent, Element type, Value value, Gc gc) {
     return make_number(agent.heap, TRY(ToIntegerOrInfinity(agent, value, gc)));
 }
 
-/// 25.4.3.17 AtomicReadModifyWrite
-ThrowOr<> modify(Agent& agent, Arguments arguments, auto&& operation, Gc gc) {
+/// 25.4.3.17 AtomicReadModifyWrite: Atomics.add, and, exchange, or, sub and xor ( typedArray, index, value )
+template <auto operation>
+ThrowOr<> modify(Agent& agent, Value, Arguments arguments, Gc gc) {
     const Place place = TRY(Place::find(agent, arguments, gc));
     const Value operand = TRY(to_operand(agent, place.type(), arguments[2], gc));
     return place.change(agent, [&]<class T>(std::atomic_ref<T> element) {
         return static_cast<T>(operation(element, element_from<T>(agent, operand)));
     });
-}
-
-/// 25.4.4 Atomics.add ( typedArray, index, value )
-ThrowOr<> add(Agent& agent, Value, Arguments arguments, Gc gc) {
-    return modify(
-        agent, arguments, [](auto element, auto x) { return element.fetch_add(x); }, gc);
-}
-/// 25.4.5 Atomics.and ( typedArray, index, value )
-ThrowOr<> bitwise_and(Agent& agent, Value, Arguments arguments, Gc gc) {
-    return modify(
-        agent, arguments, [](auto element, auto x) { return element.fetch_and(x); }, gc);
-}
-/// 25.4.7 Atomics.exchange ( typedArray, index, value )
-ThrowOr<> exchange(Agent& agent, Value, Arguments arguments, Gc gc) {
-    return modify(
-        agent, arguments, [](auto element, auto x) { return element.exchange(x); }, gc);
-}
-/// 25.4.10 Atomics.or ( typedArray, index, value )
-ThrowOr<> bitwise_or(Agent& agent, Value, Arguments arguments, Gc gc) {
-    return modify(
-        agent, arguments, [](auto element, auto x) { return element.fetch_or(x); }, gc);
-}
-/// 25.4.12 Atomics.sub ( typedArray, index, value )
-ThrowOr<> sub(Agent& agent, Value, Arguments arguments, Gc gc) {
-    return modify(
-        agent, arguments, [](auto element, auto x) { return element.fetch_sub(x); }, gc);
-}
-/// 25.4.16 Atomics.xor ( typedArray, index, value )
-ThrowOr<> bitwise_xor(Agent& agent, Value, Arguments arguments, Gc gc) {
-    return modify(
-        agent, arguments, [](auto element, auto x) { return element.fetch_xor(x); }, gc);
 }
 
 /// 25.4.6 Atomics.compareExchange ( typedArray, index, expectedValue, replacementValue )
@@ -133,19 +103,19 @@ ThrowOr<> store(Agent& agent, Value, Arguments arguments, Gc gc) {
 }
 
 constexpr BuiltinProperty properties[] = {
-    {"add", 3, add},
-    {"and", 3, bitwise_and},
+    {"add", 3, modify<[](auto element, auto x) { return element.fetch_add(x); }>},
+    {"and", 3, modify<[](auto element, auto x) { return element.fetch_and(x); }>},
     {"compareExchange", 4, compare_exchange},
-    {"exchange", 3, exchange},
+    {"exchange", 3, modify<[](auto element, auto x) { return element.exchange(x); }>},
     {"isLockFree", 1, is_lock_free},
     {"load", 2, load},
-    {"or", 3, bitwise_or},
+    {"or", 3, modify<[](auto element, auto x) { return element.fetch_or(x); }>},
     {"store", 3, store},
-    {"sub", 3, sub},
+    {"sub", 3, modify<[](auto element, auto x) { return element.fetch_sub(x); }>},
     {"wait", 4, atomics_wait},
     {"waitAsync", 4, atomics_wait_async},
     {"notify", 3, atomics_notify},
-    {"xor", 3, bitwise_xor},
+    {"xor", 3, modify<[](auto element, auto x) { return element.fetch_xor(x); }>},
     tag("Atomics"),
 };
 
