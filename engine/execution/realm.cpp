@@ -231,7 +231,6 @@ Index<RealmRecord> create_realm(Agent& agent) {
     RealmRecord& realm = agent.heap.edit(index);
     agent.run_in_realm(index, [&](Gc) {
         RealmBuilder(agent, realm, index).build();
-        realm.array_shape = root_shape(agent, realm[Intrinsic::ArrayPrototype]);
         realm.iterator_result_shape =
             child_shape(agent, child_shape(agent, realm.object_shape, "value", AllAttributes), "done", AllAttributes);
 

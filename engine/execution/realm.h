@@ -25,9 +25,9 @@ struct RealmRecord {
     /// Moves on when a global name appears, disappears or changes its attributes: sites of global names count only
     /// while it stays.
     std::uint32_t global_epoch = 1;
-    /// The shapes of plain objects and, while they have no properties of their own, of the kinds that scripts use most.
-    Index<ObjectShape> object_shape, array_shape, iterator_result_shape;
-    Index<ObjectShape> match_shape;  // of the Arrays that matches are; 0: not made yet
+    Index<ObjectShape> object_shape;           // of plain objects without properties
+    Index<ObjectShape> iterator_result_shape;  // of {value, done}
+    Index<ObjectShape> match_shape;            // of the Arrays that matches are; 0: not made yet
     /// Of the objects `arguments`, by their number of arguments. 0: not made yet.
     std::array<Index<ObjectShape>, 8> arguments_shapes{};
     Value arguments_callee;  // their accessor `callee`, which they share; word 0: not made yet
@@ -41,8 +41,8 @@ struct RealmRecord {
     Object operator[](Intrinsic which) const { return Object(intrinsics[std::size_t(which)]); }
     void for_each_handle(auto&& visit) {
         for (Value& intrinsic : intrinsics) visit(intrinsic);
-        visit(global_object), visit(global_lexicals), visit(object_shape), visit(array_shape),
-            visit(iterator_result_shape), visit(match_shape), visit(arguments_callee);
+        visit(global_object), visit(global_lexicals), visit(object_shape), visit(iterator_result_shape);
+        visit(match_shape), visit(arguments_callee);
         for (Index<ObjectShape>& shape : arguments_shapes) visit(shape);
         for (Index<ObjectShape>& shape : bare_shapes) visit(shape);
         for (auto& [request, module] : loaded_modules) visit(module);

@@ -17,7 +17,7 @@ struct Clamped {
 };
 
 enum class Element : std::uint8_t {
-#define ELEMENT(tag, Name, type) Name,
+#define ELEMENT(Name, type) Name,
 #include "engine/values/elements.def"
 };
 
@@ -35,7 +35,7 @@ constexpr bool is_bigint = std::same_as<T, std::int64_t> || std::same_as<T, std:
 decltype(auto) with_element(Element element, auto&& visit) {
     // clang-format off
     switch (element) {
-#define ELEMENT(tag, Name, type) \
+#define ELEMENT(Name, type) \
     case Element::Name: return visit.template operator()<type>();
 #include "engine/values/elements.def"
     }
@@ -46,7 +46,7 @@ decltype(auto) with_element(Element element, auto&& visit) {
 /// Bytes of an element.
 constexpr std::uint32_t size_of(Element element) {
     constexpr std::uint8_t sizes[] = {
-#define ELEMENT(tag, Name, type) sizeof(type),
+#define ELEMENT(Name, type) sizeof(type),
 #include "engine/values/elements.def"
     };
     return sizes[std::size_t(element)];

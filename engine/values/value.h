@@ -158,9 +158,6 @@ public:
     constexpr Object(Tag tag, std::uint32_t index) : Value(tag, index) {}
 };
 
-/// An object with [[Call]]: a function kind, or a Proxy of one.
-using Function = Object;
-
 /// A Value that is known to be a string. Texts of up to 7 bytes are inline, the rest of the seven bytes is 0xFF.
 class String : public Value {
 public:

@@ -30,7 +30,7 @@ ThrowOr<Object> TypedArraySpeciesCreate(Agent& agent, Object exemplar, std::uint
 
 inline Intrinsic constructor_of(Element type) {
     constexpr Intrinsic constructors[] = {
-#define ELEMENT(tag, Name, type) Intrinsic::Name##Array,
+#define ELEMENT(Name, type) Intrinsic::Name##Array,
 #include "engine/values/elements.def"
     };
     return constructors[std::size_t(type)];

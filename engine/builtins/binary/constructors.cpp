@@ -132,7 +132,7 @@ template <Element type>
 ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target_, Gc gc) {
     constexpr auto default_prototype = [] {
         constexpr Intrinsic prototypes[] = {
-#define ELEMENT(tag, Name, type) Intrinsic::Name##ArrayPrototype,
+#define ELEMENT(Name, type) Intrinsic::Name##ArrayPrototype,
 #include "engine/values/elements.def"
         };
         return prototypes[std::size_t(type)];
@@ -218,7 +218,7 @@ constexpr BuiltinProperty prototype_properties[] = {
 
 const BuiltinConstructor builtins::typed_array{Intrinsic::TypedArray, "TypedArray", 0, construct_abstract, properties};
 
-#define ELEMENT(tag, Name, type)                                                                                     \
+#define ELEMENT(Name, type)                                                                                          \
     const BuiltinConstructor builtins::Name##Array{                                                                  \
         Intrinsic::Name##Array,                                                                                      \
         #Name "Array",                                                                                               \

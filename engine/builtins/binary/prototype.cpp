@@ -36,7 +36,7 @@ ThrowOr<> get_length(Agent& agent, Value this_value, Arguments, Gc) {
 ThrowOr<> get_tag(Agent& agent, Value this_value, Arguments, Gc) {
     if (!this_value.is_typed_array()) return undefined;
     constexpr std::string_view names[] = {
-#define ELEMENT(tag, Name, type) #Name "Array",
+#define ELEMENT(Name, type) #Name "Array",
 #include "engine/values/elements.def"
     };
     return intern(agent.heap, names[std::size_t(element_of(this_value))]);
