@@ -189,10 +189,7 @@ ThrowOr<void> put_private(Agent& agent, Value base, PropertyKey name, Value valu
 }
 
 ThrowOr<> has_private(Agent& agent, PropertyKey name, Value object) {
-    if (!object.is_object()) {
-        const String type = type_of(agent, object);
-        return agent.throw_type_error("right-hand side of 'in' should be an object, got " + to_utf8(agent, type) + ".");
-    }
+    if (!object.is_object()) return throw_no_object(agent, object);
     return boolean(find_private_element(agent, Object(object), name).kind != PropertySlot::Absent);
 }
 

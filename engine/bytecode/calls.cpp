@@ -197,16 +197,19 @@ ThrowOr<Object> create_this(Agent& agent, Object new_target, Gc gc) {
     return Object(make_object(agent, shape).word());
 }
 
+Threw throw_not_constructor(Agent& agent, Value value) {
+    return agent.throw_type_error("'" + message_text(agent, value) + "' is not a constructor.");
+}
+
 ThrowOr<void> make_this(Agent& agent, Value* base, Object new_target, Gc gc) {
     const syntax::Function& node = *agent.heap[code_of(agent.heap, *base)].node;
-    if (!constructs(node)) return agent.throw_type_error("'" + message_text(agent, *base) + "' is not a constructor.");
+    if (!constructs(node)) return throw_not_constructor(agent, *base);
     base[1] = node.kind == syntax::FunctionKind::DerivedConstructor ? Value() : TRY(create_this(agent, new_target, gc));
     return {};
 }
 
 ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
-    if (!is_constructor(agent, *base))
-        return agent.throw_type_error("'" + message_text(agent, *base) + "' is not a constructor.");
+    if (!is_constructor(agent, *base)) return throw_not_constructor(agent, *base);
     return construct_on_stack(agent, base, count, Object(*base), gc);
 }
 

@@ -141,12 +141,10 @@ ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, G
     if (!index) return {};
     const ClassParts& parts = agent.heap[index];
     if (parts.private_methods) {
-        const std::span<const Value> methods = plain_slots(agent, parts.private_methods);
-        // No script runs here.
-        const std::vector<Value> items(methods.begin(), methods.end());
-        for (std::size_t i = 0; i < items.size(); i += 3) {
-            TRY(add_private(agent, object, PropertyKey(items[i]), items[i + 1],
-                            static_cast<std::uint32_t>(items[i + 2].as_integer())));
+        const std::span<const Value> methods = plain_slots(agent, parts.private_methods);  // name, function, kind ...
+        for (std::size_t i = 0; i < methods.size(); i += 3) {
+            TRY(add_private(agent, object, PropertyKey(methods[i]), methods[i + 1],
+                            static_cast<std::uint32_t>(methods[i + 2].as_integer())));
         }
     }
     const Object fields = agent.heap[index].fields;
@@ -166,8 +164,7 @@ Value plain_parent(const Agent& agent, Value constructor) {
 ThrowOr<> super_call(Agent& agent, Value* base, std::uint32_t count, Gc gc) {
     const Value parent = TRY(get_prototype_of(agent, Object(base[0]), gc));
     base[0] = parent;
-    if (!is_constructor(agent, parent))
-        return agent.throw_type_error("'" + message_text(agent, parent) + "' is not a constructor.");
+    if (!is_constructor(agent, parent)) return throw_not_constructor(agent, parent);
     return construct_on_stack(agent, base, count, Object(base[1]), gc);
 }
 

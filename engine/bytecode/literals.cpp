@@ -45,7 +45,6 @@ bool spreads_plainly(Agent& agent, Value value) {
 }
 
 ThrowOr<void> array_append(Agent& agent, Value* array, Value iterable, Gc gc) {
-    // The three registers behind the array are free: the iterator record goes there.
     if (iterates_plainly(agent, iterable)) {
         const std::span<const Value> elements = plain_slots(agent, Object(iterable));
         const std::uint32_t length = agent.heap[Index<ArrayHeapData>(*array)].length;
@@ -54,18 +53,13 @@ ThrowOr<void> array_append(Agent& agent, Value* array, Value iterable, Gc gc) {
     const Scoped source(agent, iterable);
     Value* record = top_of_stack(agent);
     if (!extend_stacks(agent, agent.frame, record + 3)) return Threw{};
-    Value* before = std::exchange(agent.stack_top, record + 3);
-    const auto append = [&]() -> ThrowOr<void> {
-        TRY(begin_iteration(agent, record, *source, gc));
-        for (;;) {
-            const Value value = TRY(step_iteration(agent, record, gc));
-            if (value == finished) return {};
-            push_element(agent, Object(*array), value);
-        }
-    };
-    const ThrowOr<void> result = append();
-    agent.stack_top = before;
-    return result;
+    const ClaimStack claimed(agent, record + 3);
+    TRY(begin_iteration(agent, record, *source, gc));
+    for (;;) {
+        const Value value = TRY(step_iteration(agent, record, gc));
+        if (value == finished) return {};
+        push_element(agent, Object(*array), value);
+    }
 }
 
 ThrowOr<void> define_element(Agent& agent, Value object, Value key, Value value, Gc gc) {

@@ -34,6 +34,8 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc);
 ThrowOr<> loosely_equal(Agent& agent, Value left, Value right, Gc gc);
 ThrowOr<> instance_of(Agent& agent, Value value, Value target, Gc gc);
 ThrowOr<> has_property_operator(Agent& agent, Value key, Value object, Gc gc);
+/// The TypeError of `key in value` for what is no object.
+Threw throw_no_object(Agent& agent, Value value);
 /// The same as display_text(), but functions with their source.
 std::string message_text(Agent& agent, Value value);
 /// The source of any function.
@@ -50,15 +52,16 @@ struct Ways {
     static constexpr int count = 3;
     Site* sites;
 
-    /// Then the table for all sites is asked as well; what it doesn't know yet still gets a way here.
+    /// Whether more shapes may have come by than there are ways: then the table for all sites is asked, too.
     bool all_taken() const { return sites[(count - 1) * size].shape; }
-    /// What `known(site)` says of the first shape that it knows.
+    /// The first answer of `known(site)` that isn't null, false or word 0.
     [[gnu::always_inline]] auto find(auto&& known) const {
         auto found = known(sites);
         for (int way = 1; !found && way < count; ++way) found = known(sites + way * size);
         return found;
     }
-    /// Lets `remember(site)` fill a new site. What fills one runs no script afterwards, so it can't be stale here.
+    /// Lets `remember(site)` fill a new site, which comes before the others. It may run script, but only before it
+    /// fills the site: so what that says is true here.
     auto add(auto&& remember) const {
         Site made[size];
         auto result = remember(made);
@@ -70,10 +73,11 @@ struct Ways {
     }
 };
 
-/// Where nothing could be remembered, the site's slot tells what was found: an accessor that is a closure, or not.
+/// A site that nothing could be remembered in tells by its slot what was found: an accessor whose function is a
+/// closure, or something else.
 constexpr std::uint32_t found_other = 2, found_closure = 3;
 inline bool calls_closure(Site site) { return !site.shape && site.slot == found_closure; }
-/// Then the table may know it: what is inherited, or absent.
+/// Perhaps an inherited property, or none at all: the table for all sites knows such things.
 inline bool found_elsewhere(Site site) { return !site.shape && site.slot == found_other; }
 /// The getter or setter of base.key, when it is a closure that the loop can enter; else word 0.
 Value plain_accessor(Agent& agent, Value base, PropertyKey key, bool setter);
@@ -111,6 +115,7 @@ ThrowOr<> has_private(Agent& agent, PropertyKey name, Value object);
 // --- calls.cpp
 ThrowOr<void> make_this(Agent& agent, Value* base, Object new_target, Gc gc);
 ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc);
+Threw throw_not_constructor(Agent& agent, Value value);
 /// Turns f.call(x, a) and f.apply(x, [a]) of a closure f, which both lie at `base`, into its own call, so that the loop can
 /// enter it. Returns the count of its arguments; nothing: call the builtin.
 std::optional<std::uint32_t> pass_on(Agent& agent, Value* base, std::uint32_t count);
@@ -219,9 +224,15 @@ ThrowOr<void> bind_this(Agent& agent, Value value, Gc gc);
 ThrowOr<> direct_eval(Agent& agent, Value* base, std::uint32_t count, bool strict, Gc gc);
 ThrowOr<> direct_eval_spread(Agent& agent, Value* base, bool strict, Gc gc);
 
-// --- iteration.cpp. `record`: iterator, next method, state. The state counts for Arrays (whose next method is word 0),
-//     for registers that stand for an Array (an Integer: where they end) and for-in (the Array of keys); else it is
-//     undefined, and null once the record is spent.
+// --- iteration.cpp. An iterator record is three registers, and most loops need no iterator object:
+//
+//         walks over                record[0]   record[1]             record[2]
+//         any iterator              iterator    its method next       undefined
+//         an Array                  the Array   word 0                the next index
+//         an Array in registers     -           where they end        the next register
+//         the keys of for-in        the object  the Array of keys     the next index
+//
+//     record[2] is null once the record is spent. `for await` has a few more states, see iteration.cpp.
 inline bool is_plain_iteration(const Value* record) {
     return record[2].is_integer() && (!record[1] || record[1].is_integer());
 }

@@ -249,11 +249,13 @@ ThrowOr<> instance_of(Agent& agent, Value value, Value target, Gc gc) {
     return boolean(TRY(InstanceofOperator(agent, value, target, gc)));
 }
 
+Threw throw_no_object(Agent& agent, Value value) {
+    const String type = type_of(agent, value);
+    return agent.throw_type_error("right-hand side of 'in' should be an object, got " + to_utf8(agent, type) + ".");
+}
+
 ThrowOr<> has_property_operator(Agent& agent, Value key, Value object, Gc gc) {
-    if (!object.is_object()) {
-        const String type = type_of(agent, object);
-        return agent.throw_type_error("right-hand side of 'in' should be an object, got " + to_utf8(agent, type) + ".");
-    }
+    if (!object.is_object()) return throw_no_object(agent, object);
     const Scoped target(agent, Object(object));
     const PropertyKey name = TRY(ToPropertyKey(agent, key, gc));
     return boolean(TRY(HasProperty(agent, *target, name, gc)));

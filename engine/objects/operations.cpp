@@ -3,6 +3,7 @@
 #include "engine/objects/operations.h"
 
 #include "engine/bytecode/operations.h"
+#include "engine/execution/script.h"
 #include "engine/objects/array.h"
 #include "engine/objects/inline_cache.h"
 #include "engine/objects/primitive_object.h"
@@ -14,15 +15,8 @@
 namespace quor {
 
 ThrowOr<> GetV(Agent& agent, Value value, PropertyKey key, Gc gc) {
-    if (value.is_object()) return get(agent, Object(value), key, value, gc);
     if (value.is_nullish()) return TRY(ToObject(agent, value));
-    if (value.is_string()) {
-        const String text(value);
-        if (key == PropertyKey("length")) return Value::integer(utf16_length(agent, text));
-        if (key.is_integer() && std::uint64_t(key.as_integer()) < utf16_length(agent, text))
-            return unit_string(unit_at(agent, text, static_cast<std::uint32_t>(key.as_integer())));
-    }
-    return get(agent, agent.realm()[prototype_of_primitive(value)], key, value, gc);
+    return get_element(agent, value, key, gc);
 }
 
 ThrowOr<void> Set(Agent& agent, Object object, PropertyKey key, Value value, OnRefusal refusal, Gc gc) {
@@ -330,11 +324,7 @@ ThrowOr<Index<RealmRecord>> GetFunctionRealm(Agent& agent, Object function) {
                 function = heap[Index<ProxyHeapData>(function)].target;
                 if (!function) return agent.throw_type_error("Proxy target is missing");
                 break;
-            default: {
-                const auto running = std::ranges::find_if(
-                    agent.realms, [&](Index<RealmRecord> realm) { return &heap[realm] == &agent.realm(); });
-                return *running;
-            }
+            default: return realm_index(agent);
         }
     }
 }

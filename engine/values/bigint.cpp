@@ -357,33 +357,31 @@ ThrowOr<> multiply(Agent& agent, Value left, Value right) {
     return make(agent, multiply_magnitudes(a.limbs, b.limbs), a.negative != b.negative);
 }
 
+namespace {
+
+enum class Division : std::uint8_t { Quotient, Remainder };
+template <Division wanted>
 ThrowOr<> divide(Agent& agent, Value left, Value right) {
+    constexpr bool quotient_wanted = wanted == Division::Quotient;
+    const auto compute = [](auto a, auto b) { return quotient_wanted ? a / b : a % b; };
     if (is_zero(right)) return agent.throw_range_error("Division by zero");
-    if (is_inline(left) && is_inline(right)) return from(agent, inline_value(left) / inline_value(right));
-    const auto divide = [](__int128 a, __int128 b, __int128* quotient) {
-        *quotient = a / b;
+    if (is_inline(left) && is_inline(right)) return from(agent, compute(inline_value(left), inline_value(right)));
+    const auto fits = [&](__int128 a, __int128 b, __int128* result) {
+        *result = compute(a, b);
         return false;
     };
-    if (const auto small = calculate_small(agent, left, right, divide)) return *small;
+    if (const auto small = calculate_small(agent, left, right, fits)) return *small;
     const Magnitude a(agent.heap, left), b(agent.heap, right);
     Limbs quotient, rest;
     divide_magnitudes(a, b, quotient, rest);
-    return make(agent, std::move(quotient), a.negative != b.negative);
+    return quotient_wanted ? make(agent, std::move(quotient), a.negative != b.negative)
+                           : make(agent, std::move(rest), a.negative);
 }
 
-ThrowOr<> remainder(Agent& agent, Value left, Value right) {
-    if (is_zero(right)) return agent.throw_range_error("Division by zero");
-    if (is_inline(left) && is_inline(right)) return from(agent, inline_value(left) % inline_value(right));
-    const auto divide = [](__int128 a, __int128 b, __int128* rest) {
-        *rest = a % b;
-        return false;
-    };
-    if (const auto small = calculate_small(agent, left, right, divide)) return *small;
-    const Magnitude a(agent.heap, left), b(agent.heap, right);
-    Limbs quotient, rest;
-    divide_magnitudes(a, b, quotient, rest);
-    return make(agent, std::move(rest), a.negative);
 }
+
+ThrowOr<> divide(Agent& agent, Value left, Value right) { return divide<Division::Quotient>(agent, left, right); }
+ThrowOr<> remainder(Agent& agent, Value left, Value right) { return divide<Division::Remainder>(agent, left, right); }
 
 ThrowOr<> exponentiate(Agent& agent, Value left, Value right) {
     if (is_negative(agent, right)) return agent.throw_range_error("exponent must be positive");

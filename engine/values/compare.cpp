@@ -21,15 +21,6 @@ Order order_of(double left, double right) {
 }
 Order order_of(std::strong_ordering order) { return order < 0 ? Order::Less : Order::NotLess; }
 
-/// ToNumeric of a primitive.
-ThrowOr<> primitive_to_numeric(Agent& agent, Value value) {
-    if (value.is_numeric()) return value;
-    if (value.is_symbol()) return agent.throw_type_error("cannot convert symbol to number");
-    if (value.is_string()) return make_number(agent.heap, text_to_number(agent, value));
-    if (value.is_undefined()) return Value::inline_number(std::nan(""));
-    return Value::integer(value.is_boolean() && value.as_boolean());
-}
-
 }
 
 bool strictly_equal_slow(const Heap& heap, Value left, Value right) {
@@ -118,8 +109,8 @@ ThrowOr<Order> IsLessThan(Agent& agent, Value left, Value right, bool left_first
         const auto integer = as_bigint(right);
         return integer ? order_of(bigint::compare(agent.heap, left, *integer) <=> 0) : Order::Unordered;
     }
-    left = TRY(primitive_to_numeric(agent, left));
-    right = TRY(primitive_to_numeric(agent, right));
+    left = TRY(ToNumeric(agent, left, gc));  // of primitives: no script runs
+    right = TRY(ToNumeric(agent, right, gc));
     if (left.is_bigint() && right.is_bigint()) return order_of(bigint::compare(agent.heap, left, right) <=> 0);
     if (!left.is_bigint() && !right.is_bigint())
         return order_of(number_of(agent.heap, left), number_of(agent.heap, right));

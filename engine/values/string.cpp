@@ -62,15 +62,16 @@ const std::uint64_t hash_seed = [] {
     return seed;
 }();
 
-String make_blank_string(Agent& agent, std::size_t bytes, std::size_t units, char*& data) {
-    Heap& heap = agent.heap;
+namespace {
+
+Index<StringHeapData> make_blank(Heap& heap, std::size_t bytes, std::size_t units, char*& data) {
     StringHeapData record;
     record.bytes = static_cast<std::uint32_t>(bytes);
     record.units = static_cast<std::uint32_t>(units);
     if (bytes <= sizeof record.inline_text) {
         const Index<StringHeapData> index = heap.make(std::move(record));
         data = heap.edit(index).inline_text;
-        return String(index.word());
+        return index;
     }
     if (bytes <= stored_bytes) {
         data = reinterpret_cast<char*>(heap.slots[heap.make_slots((bytes + 7) / 8)]);
@@ -82,7 +83,13 @@ String make_blank_string(Agent& agent, std::size_t bytes, std::size_t units, cha
         data = record.block->data;
     }
     record.text = data;
-    return String(heap.make(std::move(record)).word());
+    return heap.make(std::move(record));
+}
+
+}
+
+String make_blank_string(Agent& agent, std::size_t bytes, std::size_t units, char*& data) {
+    return String(make_blank(agent.heap, bytes, units, data).word());
 }
 
 String make_string(Agent& agent, std::string_view text) {
@@ -147,24 +154,10 @@ String intern(Heap& heap, std::string_view text) {
     };
     const std::uint32_t found = heap.interned_strings.find(hash, same);
     if (found != quillmere::HashIndex::none) return String(Index<StringHeapData>(found).word());
-    StringHeapData record;
-    record.bytes = static_cast<std::uint32_t>(text.size());
-    record.units = static_cast<std::uint32_t>(utf::utf16_length(text));
-    record.hash = hash;
-    if (text.size() <= sizeof record.inline_text) {
-        std::memcpy(record.inline_text, text.data(), text.size());
-    } else if (text.size() <= stored_bytes) {
-        auto* data = reinterpret_cast<char*>(heap.slots[heap.make_slots((text.size() + 7) / 8)]);
-        std::memcpy(data, text.data(), text.size());
-        record.text = data, record.block = nullptr;
-    } else {
-        record.block = make_block(heap, record.bytes);
-        record.block->end = record.bytes, record.block->owners = 1;
-        std::memcpy(record.block->data, text.data(), text.size());
-        record.text = record.block->data;
-    }
-    const Index<StringHeapData> index = heap.make(std::move(record));
-    heap.edit(index).interned = index.number();
+    char* data;
+    const Index<StringHeapData> index = make_blank(heap, text.size(), utf::utf16_length(text), data);
+    std::memcpy(data, text.data(), text.size());
+    heap.edit(index).hash = hash, heap.edit(index).interned = index.number();
     heap.interned_strings.insert(hash, index.number());
     return String(index.word());
 }
@@ -293,7 +286,8 @@ PropertyKey to_key(Heap& heap, const String& string) {
         const StringHeapData& other = heap[Index<StringHeapData>(place)];
         return std::string_view(other.data(), other.bytes) == text;
     };
-    const std::uint32_t next = heap.last_key + heap.key_step;  // the table would have to be fetched from far away
+    // Keys mostly come in the order of earlier ones: a guess that is right spares the search in the large table.
+    const std::uint32_t next = heap.last_key + heap.key_step;
     if (heap.strings.holds(next) && heap[Index<StringHeapData>(next)].interned == next && has_text(next)) {
         record.interned = next;
         heap.last_key_hash = heap[Index<StringHeapData>(next)].hash;
