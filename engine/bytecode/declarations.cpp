@@ -58,7 +58,6 @@ ThrowOr<bool> can_declare(Agent& agent, PropertyKey name, bool function, Gc gc) 
 
 }
 
-/// 16.1.7 GlobalDeclarationInstantiation and 19.2.1.3 EvalDeclarationInstantiation, up to the bindings themselves
 namespace {
 
 /// Whether a `var` of eval code clashes in the very scope that gets it: with let, const or class, or with any name when
@@ -79,6 +78,7 @@ bool clashes(const Agent& agent, Slots variables, std::string_view name) {
 
 }
 
+/// 16.1.7 GlobalDeclarationInstantiation and 19.2.1.3 EvalDeclarationInstantiation, up to the bindings themselves
 ThrowOr<void> declare_names(Agent& agent, Gc gc) {
     const Scoped source_code(agent, running_code(agent).source);
     const ParsedSource& source = *agent.heap[*source_code].parsed;

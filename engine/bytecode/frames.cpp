@@ -135,6 +135,8 @@ Frame* unwind(Agent& agent) {
     }
 }
 
+/// A std::bad_alloc becomes the RangeError of the instruction that ran. The loop then starts again with the handler
+/// that catches it, if a frame of this run has one.
 ThrowOr<> run(Agent& agent, Value result, RepeatedCalls* calls, Gc gc) {
     const bool outer = std::exchange(agent.heap.may_refuse, true);
     const Frame* const lowest = agent.frame;

@@ -14,11 +14,11 @@ Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32
 /// The same, and runs it.
 ThrowOr<> run_function(Agent& agent, Value* base, std::uint32_t count, Gc gc);
 
-/// Runs the frame on top until it returns; with `calls`, which it began, until they end. `result`: the result register at
-/// the start.
+/// Runs the frame on top until it returns. With `calls`, whose first call it is, goes on until all of them are made.
+/// `result`: what the result register begins with.
 ThrowOr<> run(Agent& agent, Value result, RepeatedCalls* calls, Gc gc);
 inline ThrowOr<> run(Agent& agent, Value result, Gc gc) { return run(agent, result, nullptr, gc); }
-/// Its loop, and the one for the trace (see trace.h). They begin with the throw that is on its way, if one is.
+/// Its loop, and the copy that serves the trace (see trace.h). `threw`: it begins with the handler of a throw.
 ThrowOr<> run_plainly(Agent& agent, Value result, RepeatedCalls* calls, bool threw, Gc gc);
 ThrowOr<> run_traced(Agent& agent, Value result, RepeatedCalls* calls, bool threw, Gc gc);
 

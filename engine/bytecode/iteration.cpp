@@ -1,4 +1,4 @@
-// The iterator records of scripts: three registers with iterator, next method and state. See operations.h.
+// Iteration by script: what the instructions do with their iterator records, which operations.h explains.
 
 #include "engine/execution/iteration.h"
 
@@ -14,8 +14,10 @@ namespace quor {
 
 namespace {
 
+// What record[2] says of an iterator.
 constexpr Value active = undefined, spent = null;
-// for await only: over a sync iterator; and while the result of next() is awaited.
+// In `for await`: it is a sync one, whose results are wrapped in promises. And while the result of next() is awaited,
+// when closing must not call return().
 constexpr Value from_sync = boolean(true), stepping = boolean(false), stepping_from_sync = Value::integer(0);
 
 void begin(Value* record, Value iterator, Value next, Value state) {

@@ -341,7 +341,7 @@ ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Si
 }
 
 // Where a name was found, in one word: an import_reference() for a variable, the object of a `with` or of eval's
-// variables, undefined for a global, null for a global that there isn't.
+// variables, undefined for a global, null for one that doesn't exist.
 
 ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc) {
     const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));

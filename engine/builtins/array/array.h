@@ -40,8 +40,8 @@ inline ThrowOr<void> create_element(Agent& agent, Object object, std::int64_t in
     if (define_fast(agent, object, std::uint64_t(index), {&value, 1})) return {};
     return CreateDataPropertyOrThrow(agent, object, index_key(index), value, gc);
 }
-/// What `count` elements are, their absence included, they become at other indexes too.
 enum class Direction : std::uint8_t { Ascending, Descending };
+/// Copies `count` elements to other indexes, one by one; holes stay holes.
 ThrowOr<void> move_elements(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to,
                             std::int64_t count, Direction direction, Gc gc);
 /// Set ( O, "length", length, true )

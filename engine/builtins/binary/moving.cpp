@@ -12,7 +12,7 @@ ThrowOr<std::int64_t> begin(Agent& agent, Value this_value) {
 
 Threw throw_no_memory(Agent& agent) { return agent.throw_range_error("Failed to allocate ArrayBuffer"); }
 
-/// A new array of the same type with the first `length` elements; those that vanished are as undefined converts.
+/// A new array of the same type with the first `length` elements. Vanished ones read as undefined, which is converted.
 ThrowOr<Object> copy_of(Agent& agent, Object array, std::uint64_t length) {
     const Object made = TRY(create_typed_array(agent, element_of(array), length));
     const View from = view(agent, array), to = view(agent, made);

@@ -69,7 +69,7 @@ ThrowOr<> find_from(Agent& agent, Value this_value, Arguments arguments, bool in
     const Scoped array(agent, Object(this_value));
     const std::int64_t start = TRY(relative_index(agent, arguments[1], length, gc));
     const Value wanted = arguments[0];
-    if (includes && wanted.is_undefined()) {  // what elements are that vanished
+    if (includes && wanted.is_undefined()) {  // vanished elements read as undefined
         const auto now = static_cast<std::int64_t>(view(agent, *array).length());
         return boolean(std::max(start, now) < length);
     }

@@ -77,7 +77,7 @@ ThrowOr<> ObjectDefineProperties(Agent& agent, Object object_, Value properties,
         const auto property = TRY(get_own_property(agent, *source, keys[i], gc));
         if (!property || !property->enumerable.value_or(false)) continue;
         const Value description = TRY(Get(agent, *source, keys[i], gc));
-        if (!description.is_object()) {  // which of them?
+        if (!description.is_object()) {  // this message shows which value it is
             return agent.throw_type_error("Property descriptor must be an object, got '" +
                                           display_text(agent, description) + "'.");
         }

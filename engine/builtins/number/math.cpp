@@ -53,10 +53,10 @@ double trunc(double x) { return std::trunc(x); }
 LIBRARY(acos) LIBRARY(acosh) LIBRARY(asin) LIBRARY(asinh) LIBRARY(atan) LIBRARY(atanh) LIBRARY(cbrt) LIBRARY(cos) LIBRARY(cosh) LIBRARY(exp)
 LIBRARY(expm1) LIBRARY(log) LIBRARY(log1p) LIBRARY(log10) LIBRARY(log2) LIBRARY(sin) LIBRARY(sinh) LIBRARY(sqrt) LIBRARY(tan) LIBRARY(tanh)
 #undef LIBRARY
-    // clang-format on
+// clang-format on
 
-    /// 21.3.2.1 Math.abs ( x )
-    ThrowOr<> abs(Agent& agent, Value, Arguments arguments, Gc gc) {
+/// 21.3.2.1 Math.abs ( x )
+ThrowOr<> abs(Agent& agent, Value, Arguments arguments, Gc gc) {
     if (arguments[0].is_integer()) return make_number(agent.heap, std::abs(arguments[0].as_integer()));
     return make_number(agent.heap, std::abs(TRY(ToNumber(agent, arguments[0], gc))));
 }
