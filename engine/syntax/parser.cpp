@@ -219,11 +219,8 @@ Parser::FunctionScope::~FunctionScope() {
     function.uses_arguments |= (uses & use_arguments) != 0;
     function.uses_this |= (uses & use_this) != 0;
     function.uses_super_property |= (uses & use_super_property) != 0;
-    function.uses_super_call |= (uses & use_super_call) != 0;
-    function.uses_new_target |= (uses & use_new_target) != 0;
     function.has_direct_eval |= (uses & use_direct_eval) != 0;
     function.has_await |= (uses & use_await) != 0;
-    function.has_yield |= (uses & use_yield) != 0;
     if (function.kind == FunctionKind::Arrow) outer_.uses |= uses & (passed_by_arrows | use_await_name);
     parser_.bindings_.resize(context.first_binding);
     parser_.context_ = outer_;

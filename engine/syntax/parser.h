@@ -140,13 +140,11 @@ private:
         use_arguments = 1,
         use_this = 2,
         use_super_property = 4,
-        use_super_call = 8,
-        use_new_target = 16,
-        use_direct_eval = 32,
-        passed_by_arrows = 63,
-        use_await = 64,
-        use_yield = 128,
-        use_await_name = 256,  // a reference named `await`: not in the parameters of async arrows
+        use_direct_eval = 8,
+        passed_by_arrows = 15,
+        use_await = 16,
+        use_yield = 32,
+        use_await_name = 64,  // a reference named `await`: not in the parameters of async arrows
     };
 
     struct Context {

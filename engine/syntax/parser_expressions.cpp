@@ -365,7 +365,6 @@ Expression* Parser::parse_new() {
         next();
         if (!context_.new_target)
             return fail_misplaced({keyword.start, lexer_.previous_end}, "new.target only allowed within functions");
-        use(use_new_target);
         return make_identifier(Kind::NewTarget, name_new_target, {keyword.start, lexer_.previous_end});
     }
     if (at(Token::Import) && lexer_.peek().token != Token::Dot)
@@ -390,8 +389,7 @@ Expression* Parser::parse_super() {
         return fail_misplaced(span,
                               "use of super property accesses only valid within methods or eval code within methods");
     }
-    use(call ? use_super_call : use_super_property);
-    if (call) use(use_this);
+    use(call ? use_this : use_super_property);
     return make_identifier(Kind::Super, name_active_function, span);
 }
 

@@ -191,8 +191,8 @@ struct Function {
     bool expression_body = false;               // body[0] is a Return
     bool simple_parameters = true, parameter_expressions = false, duplicate_parameters = false;
     // Set while parsing; arrows pass them outward, functions do not.
-    bool uses_arguments = false, uses_this = false, uses_super_property = false, uses_super_call = false, uses_new_target = false;
-    bool has_await = false, has_yield = false, has_direct_eval = false;  // `for await` is an await
+    bool uses_arguments = false, uses_this = false, uses_super_property = false;
+    bool has_await = false, has_direct_eval = false;  // `for await` is an await
     FunctionId id = 0;
     Span span;                                  // what Function.prototype.toString shows
     BindingIdentifier* self = nullptr;          // the own name of a function expression, bound around its body

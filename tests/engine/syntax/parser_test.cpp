@@ -259,15 +259,14 @@ TEST(Parser, NestingEndsInAnError) {
 }
 
 TEST(Parser, TellsWhatFunctionsUse) {
-    const auto source = parse(
-        "function f(a, [b], c = 1, ...d) { () => { this; arguments; eval(a) }; function g() { super_ = new.target } }",
-        {});
+    const auto source =
+        parse("function f(a, [b], c = 1, ...d) { () => { arguments; eval(a) }; function g() { return this } }", {});
     ASSERT_TRUE(source->diagnostics.empty());
     const Function& f = *source->functions[2];
-    EXPECT_TRUE(f.uses_this && f.uses_arguments && f.has_direct_eval);
-    EXPECT_FALSE(f.uses_new_target || f.simple_parameters);
+    EXPECT_TRUE(f.uses_arguments && f.has_direct_eval);
+    EXPECT_FALSE(f.uses_this || f.simple_parameters);
     EXPECT_EQ(f.length, 2);
-    EXPECT_TRUE(source->functions.back()->uses_new_target);
+    EXPECT_TRUE(source->functions.back()->uses_this);
 }
 
 TEST(Parser, ReadsWordsOfEveryLengthAnywhere) {
