@@ -11,6 +11,10 @@ namespace quor {
 /// How far a larger one will grow nobody knows; so those share what is reserved. Each begins in the middle of the largest
 /// free room, and grows until it meets the next one. As long as the system has address space to give, that is farther
 /// than the machine's memory reaches.
+///
+///     | A: in use  claimed |        free        | B: in use  claimed |        free        |
+///
+/// What a range has claimed is its own: all that it uses, and mostly as much again. New ones begin in what is free.
 class AddressRange {
 public:
     AddressRange() = default;

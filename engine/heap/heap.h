@@ -26,10 +26,11 @@ struct Heap {
 
     /// The interned strings (positions are string numbers), see to_key().
     quillmere::HashIndex interned_strings;
-    /// The string that to_key() answered last, and its hash. Who looks for the key in a large dictionary asks at once,
-    /// and would wait for the string's record. 0: none since the last collection.
+    /// The string that to_key() answered last, and its hash. The search in a large dictionary that comes next finds the
+    /// hash here, and need not wait for the string's record to come from memory. 0: none since the last collection.
     std::uint32_t last_key = 0, last_key_hash = 0;
-    /// How far it lay from the one before. Keys come up again in the order in which they were made, as a rule.
+    /// How far it lay from the one before. Keys mostly come up again in the order in which they were made, so the next
+    /// one may lie as far behind.
     std::uint32_t key_step = 0;
     /// The string that to_key() interned last, while no object has had it as a key. 0: none.
     std::uint32_t fresh_key = 0;

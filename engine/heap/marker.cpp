@@ -217,7 +217,7 @@ bool Marker::give_found() {
     return true;
 }
 
-/// When somebody has nothing to do, gives him a part of what is left: of `words`, or of the list.
+/// When another marker has nothing to do, gives it a part of what is left: of the list, or half of `words`.
 void Marker::share(std::span<const Value>& words, bool marked) {
     if (!marking_.wants_work() || give_found() || words.size() < 2 * marking_.worth_giving) return;
     const std::size_t half = words.size() / 2;

@@ -5,7 +5,7 @@
 // A marker keeps all that it finds in one list, and follows it from front to end; so afterwards the lists tell which
 // records live. The engine's thread begins alone. When it has found many, others may join in: whoever has much to follow
 // while others have nothing gives a part of it away, and threads start as there is work for them. So a small heap or a
-// long chain is marked by one thread: on a busy machine, others might begin when he alone would be done.
+// long chain is marked by one thread: on a busy machine, others might begin when it alone would be done.
 
 #include <atomic>
 #include <condition_variable>
@@ -50,7 +50,7 @@ public:
     };
     /// Whether somebody has nothing to do.
     bool wants_work() const { return open_.load(std::memory_order_relaxed) < threads_.load(std::memory_order_relaxed); }
-    /// Whether nobody but the caller marks. That stays so until he gives work away.
+    /// Whether nobody but the caller marks. That stays so until it gives work away.
     bool is_alone() const { return open_.load(std::memory_order_acquire) == 1; }
     void give(Work work);
     const std::size_t worth_giving, many;
@@ -84,7 +84,7 @@ private:
 /// The visitor that marks, see visitor.h. One for each thread, on cache lines of its own.
 class alignas(64) Marker {
 public:
-    /// `memory`: of the list; kept from one collection to the next, since fresh pages are dear.
+    /// `memory`: of the list; kept from one collection to the next, since fresh pages cost much.
     Marker(Marking& marking, Heap& heap, AddressRange& memory)
         : marking_(marking), heap_(heap), memory_(memory), list_(reinterpret_cast<Value*>(memory.data())) {}
     Marker(const Marker&) = delete;

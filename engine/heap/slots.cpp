@@ -15,7 +15,7 @@ constexpr std::uint32_t few_classes_until = (128 << 10) / 16;  // units of one c
 // 65,000 mappings, so smaller ones come from the C library.
 constexpr std::size_t mapped_bytes = 8 << 20;
 
-/// A fault a page is what filling a long Array costs most.
+/// To fill a long Array would take most of its time in page faults.
 void use_huge_pages(void* data, std::size_t bytes) { madvise(data, bytes, MADV_HUGEPAGE); }
 
 }

@@ -109,7 +109,7 @@ private:
         }
         return table;
     }();
-    /// The parts of the classes lie far apart, and the first page of each is dear: small programs do with few.
+    /// The parts of the classes lie far apart, and the first page of each costs much: small programs do with few classes.
     const ClassTable* class_for_ = &classes<4>;
 
     Slots allocate_class(std::uint32_t size_class) {

@@ -141,7 +141,7 @@ struct FinalizationRegistryHeapData {
     std::size_t owned_bytes() const { return cells.capacity() * sizeof(Cell) + pending.capacity() * sizeof(Value); }
 };
 
-/// Of Array, Map and Set: tags 64 to 66.
+/// An iterator of an Array, Map or Set.
 struct CollectionIteratorHeapData {
     Index<ObjectRecord> backing_object;
     enum Kind : std::uint8_t { Keys, Values, Entries } kind = Values;

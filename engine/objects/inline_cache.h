@@ -110,15 +110,15 @@ inline Value remembered_method(const Agent& agent, const RealmRecord& realm, Val
     return sites[0].slot == agent.prototype_epoch ? method : Value();
 }
 
-// The full operations, which also fill the site. `base` is neither undefined nor null.
-
 /// What the table alone tells, for sites that meet more shapes than they can remember. Word 0: it doesn't know, or
 /// reading runs script.
 Value value_in_table(const Agent& agent, Value base, PropertyKey key);
 /// Overwrites a property that the table knows; false when it doesn't.
 bool put_by_table(Agent& agent, Value base, PropertyKey key, Value value);
 
-/// What base.key is, found by way of the table. `base` is neither undefined nor null.
+// The full operations, which also fill the site. `base` is neither undefined nor null.
+
+/// What base.key is, found by way of the table.
 PropertySlot find_named(Agent& agent, Value base, PropertyKey key);
 /// base.key
 ThrowOr<> get_named(Agent& agent, Value base, PropertyKey key, Site& site, Gc gc);

@@ -6,7 +6,7 @@
 
 namespace quor {
 
-/// The value of an export; ReferenceError when it isn't initialised. Word 0 in the optional: no such key.
+/// The value of an export; ReferenceError when it isn't initialised. No descriptor: no such key.
 ThrowOr<std::optional<PropertyDescriptor>> namespace_get_own_property(Agent& agent, Object name_space, PropertyKey key);
 bool namespace_has_property(const Agent& agent, Object name_space, PropertyKey key);
 std::vector<PropertyKey> namespace_keys(const Agent& agent, Object name_space);

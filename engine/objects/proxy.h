@@ -4,7 +4,7 @@
 
 namespace quor {
 
-/// A Proxy (tag 31). Revoked: target and handler are word 0; what it could do when it was made stays.
+/// A Proxy. Revoked: target and handler are word 0; what it could do when it was made stays.
 struct ProxyHeapData {
     Object target, handler;
     bool callable = false, constructor = false;
@@ -12,7 +12,7 @@ struct ProxyHeapData {
     void for_each_handle(auto&& visit) { visit(target), visit(handler); }
 };
 
-/// The function `revoke` that Proxy.revocable answers (tag 19).
+/// The function `revoke` that Proxy.revocable answers.
 struct ProxyRevokerHeapData {
     Index<ObjectRecord> backing_object;
     Object proxy;  // word 0 after the first call

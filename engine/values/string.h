@@ -41,7 +41,8 @@ struct StringHeapData {
     StringHeapData(StringHeapData&& other) noexcept : StringHeapData() { *this = std::move(other); }
     StringHeapData& operator=(StringHeapData&& other) noexcept {
         this->~StringHeapData();
-        // Member by member: so most copies vanish. To read one that was just written in parts takes long.
+        // Member by member, since most records come here right after their members were written: the compiler then
+        // writes those to the new place, while a copy as a whole would wait until they have reached memory.
         bytes = other.bytes, units = other.units, hash = other.hash, interned = other.interned;
         text = other.text, block = other.block;
         other.bytes = other.units = other.hash = other.interned = 0;
@@ -92,8 +93,9 @@ std::string to_utf8(const Agent& agent, const String& string);
 /// A string of WTF-8 text. The text has at most max_string_bytes: who makes script-sized ones checks first, see
 /// TextBuilder.
 String make_string(Agent& agent, std::string_view text);
-/// A string of known size, whose WTF-8 text `write(char*)` puts down at once.
-String make_blank_string(Agent& agent, std::size_t bytes, std::size_t units, char*& place);  // longer than inline ones
+/// A string of known size, longer than inline ones; its text is to be written to `place` at once.
+String make_blank_string(Agent& agent, std::size_t bytes, std::size_t units, char*& place);
+/// A string of known size, whose WTF-8 text `write(char*)` puts down.
 String make_string_of(Agent& agent, std::size_t bytes, std::size_t units, auto&& write) {
     if (bytes <= String::max_inline_bytes) {
         char text[String::max_inline_bytes];
