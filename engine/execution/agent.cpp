@@ -100,7 +100,8 @@ void Agent::for_each_root(HandleVisitor& visitor) {
     visitor(thrown), visitor(thrown_source);
     host.for_each_handle(visitor);
 
-    // What lies above the top was valid at the last collection and is about to be wrong.
+    // Above the top lies what ended frames left. New ones don't clear their registers, and must not find there what this
+    // collection frees or moves.
     Value* top = top_of_stack(*this);
     for (Value* value = stack; value < top; ++value) visitor(*value);
     std::fill(top, stack_limit, Value());

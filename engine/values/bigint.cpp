@@ -366,11 +366,11 @@ ThrowOr<> divide(Agent& agent, Value left, Value right) {
     const auto compute = [](auto a, auto b) { return quotient_wanted ? a / b : a % b; };
     if (is_zero(right)) return agent.throw_range_error("Division by zero");
     if (is_inline(left) && is_inline(right)) return from(agent, compute(inline_value(left), inline_value(right)));
-    const auto fits = [&](__int128 a, __int128 b, __int128* result) {
+    const auto overflows = [&](__int128 a, __int128 b, __int128* result) {
         *result = compute(a, b);
         return false;
     };
-    if (const auto small = calculate_small(agent, left, right, fits)) return *small;
+    if (const auto small = calculate_small(agent, left, right, overflows)) return *small;
     const Magnitude a(agent.heap, left), b(agent.heap, right);
     Limbs quotient, rest;
     divide_magnitudes(a, b, quotient, rest);

@@ -19,9 +19,8 @@ Record* record_of(Agent& agent, Value value) {
 /// An iterator over a Map or Set.
 Object create_collection_iterator(Agent& agent, Object target, CollectionIteratorHeapData::Kind kind);
 
-/// What a constructor does with its argument: calls the new collection's method "set" with the [key, value] pairs, or
-/// "add" with the values, that `iterable` yields. `own` is the builtin method; `complaint`: about one that is no
-/// function.
+/// What a constructor does with its argument: calls the new collection's method `name` with what `iterable` yields,
+/// pairs for "set" and single values for "add". `own`: the builtin method. `complaint`: about one that is no function.
 ThrowOr<void> fill_collection(Agent& agent, Object collection, Value iterable, PropertyKey name, QuickFunction own,
                               std::string_view complaint, Gc gc);
 
@@ -98,8 +97,9 @@ ThrowOr<> iterate(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     return create_collection_iterator(agent, Object(this_value), kind);
 }
 
-/// 24.1.3.5 Map.prototype.forEach ( callback [ , thisArg ] ), 24.2.4.7 Set.prototype.forEach ( callback [ , thisArg ]
-/// ). It walks with a real iterator, since a collection may pack the table meanwhile and moves iterators along.
+/// 24.1.3.5 Map.prototype.forEach, 24.2.4.7 Set.prototype.forEach ( callback [ , thisArg ] )
+///
+/// Walks with a real iterator: the collector may pack the table meanwhile, and moves iterators along.
 template <class Record>
 ThrowOr<> for_each(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     if (!record_of<Record>(agent, this_value)) return refuse<Record>(agent, this_value, arguments, gc);
