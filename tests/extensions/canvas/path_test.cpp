@@ -93,6 +93,13 @@ TEST(Path, round_rects) {
     const Path together = radii_of({0, 0}, {100, 50}, {40, 10, 0, 40}, Fit::Together);
     EXPECT_NEAR(together.distance({0, 0}, true), 25 * gap, 0.1);
     EXPECT_NEAR(together.distance({100, 0}, true), 6.25 * gap, 0.1);
+    // Two corners that are too large for the side between them have half of it each.
+    const std::pair<Radii, Point> sides[] = {
+        {{40, 40, 0, 0}, {0, 0}}, {{0, 40, 40, 0}, {60, 0}}, {{0, 0, 40, 40}, {60, 60}}, {{40, 0, 0, 40}, {0, 60}}};
+    for (const auto& [radii, corner] : sides) {
+        const Path path = radii_of({0, 0}, {60, 60}, radii, Fit::Together);
+        EXPECT_NEAR(path.distance(corner, true), 30 * gap, 0.1) << corner.x << ", " << corner.y;
+    }
     const Path mirrored = radii_of({10, 0}, {-10, 10}, {1, 2, 1, 2}, Fit::Apart);
     EXPECT_NEAR(mirrored.distance({0, 0}, true), 2 * gap, 0.05);
     EXPECT_NEAR(mirrored.distance({10, 0}, true), 1 * gap, 0.05);

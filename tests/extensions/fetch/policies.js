@@ -142,3 +142,7 @@ __cacheInvalidate("http://c/x");
 check(() => __cacheGet(get(["Accept-Language", "de"])), null);
 for (let i = 0; i < 70; i++) __cacheStore({ url: `http://c/${i}` }, { ...page(["ETag", "e"]), body: new Uint8Array(1 << 20) });
 check(() => show([__cacheGet({ url: "http://c/0" }), __cacheGet({ url: "http://c/69" })?.vary.length]), show([null, 0]));
+
+// --- The pool keeps six connections of an origin, and gives out the last one first
+check(() => [1, 2, 3, 4, 5, 5, 6, 7].map(id => __poolRelease("http://a.test", id)), [true, true, true, true, true, false, true, false]);
+check(() => [__poolAcquire("http://a.test"), __poolSize("http://a.test"), __poolAcquire("http://b.test")], [6, 5, null]);

@@ -32,7 +32,7 @@ for (const [type, expected] of [
 const digits = new Blob(["0123456789"], { type: "text/plain" });
 for (const [range, text] of [
     [[2, 5], "234"], [[5, 2], ""], [[-3], "789"], [[0, -1], "012345678"], [[8, 100], "89"], [[NaN, NaN], ""], [[2.9, 5.9], "234"],
-    [[null, null], "0123456789"], [[-100, -Infinity], ""], [[-Infinity, Infinity], "0123456789"],
+    [[-12], "0123456789"], [[null, null], "0123456789"], [[-100, -Infinity], ""], [[-Infinity, Infinity], "0123456789"],
 ]) await check(() => digits.slice(...range).text(), text);
 await check(() => digits.slice(2, 8).slice(1, 3).text(), "34");
 check(() => digits.slice(0, 1).type, "");
