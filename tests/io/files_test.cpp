@@ -32,3 +32,16 @@ TEST(RemovePath, TakesFewDescriptorsForDeepFolders) {
     EXPECT_NE(access(root.c_str(), F_OK), 0);
     EXPECT_TRUE(remove_path(outside.c_str(), false));
 }
+
+TEST(CopyFile, GivesTheCopyItsPermissions) {
+    const std::string from = testing::TempDir() + "quillmere-copied-" + std::to_string(getpid()), to = from + "-copy";
+    ASSERT_TRUE(write_file(from.c_str(), "new"));
+    ASSERT_TRUE(write_file(to.c_str(), "older and longer"));
+    ASSERT_EQ(chmod(from.c_str(), 0750), 0);
+    EXPECT_TRUE(copy_file(from.c_str(), to.c_str()));
+    struct stat copy;
+    ASSERT_EQ(stat(to.c_str(), &copy), 0);
+    EXPECT_EQ(copy.st_mode & 0777, 0750u);
+    EXPECT_EQ(copy.st_size, 3);
+    for (const std::string& path : {from, to}) EXPECT_TRUE(remove_path(path.c_str(), false));
+}

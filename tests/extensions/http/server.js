@@ -62,6 +62,8 @@ const { promise: listening, resolve: listens } = Promise.withResolvers?.() ?? ((
 })();
 serve({ port: 0, onListen: listens, handler: request => answers[new URL(request.url).pathname](request) });
 const { port } = await listening;
+// Unless told otherwise, it listens at one address that only this computer has.
+await check(() => ops.tcp_connect_async("127.0.0.2", port).then(() => "reached", () => "refused"), "refused");
 
 /// Sends the pieces, one turn apart, and answers all that comes until the server closes, or the reply ends with `end`.
 const exchange = async (pieces, end, failure = "") => {

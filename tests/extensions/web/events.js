@@ -13,6 +13,9 @@ check(() => String(target.dispatchEvent(new Event("a", { cancelable: true }))), 
 controller.abort();
 target.dispatchEvent(new Event("a"));
 check(() => String(log), "one,2,true,until aborted");
+const scrolling = new EventTarget();
+scrolling.addEventListener("a", event => event.preventDefault(), { passive: true });
+check(() => scrolling.dispatchEvent(new Event("a", { cancelable: true })), true);
 
 // What is added during a dispatch waits for the next event, and what is removed no longer runs.
 {
