@@ -140,16 +140,16 @@ Field Statement::operator[](std::size_t index) const {
 
 // --- Connections
 
-std::optional<Connection> Connection::open(const std::string& name, Access access) {
+Result<Connection> Connection::open(const std::string& name, Access access) {
     // Without the count of all memory in use, threads share no lock.
     [[maybe_unused]] static const int configured = sqlite3_config(SQLITE_CONFIG_MEMSTATUS, 0);
-    if (name.contains('\0')) return {};
+    if (name.contains('\0')) return std::unexpected("The name of a file holds no NUL");
     const int flags = access == Access::ReadOnly ? SQLITE_OPEN_READONLY : SQLITE_OPEN_READWRITE | SQLITE_OPEN_CREATE;
     sqlite3* opened = nullptr;
     const int status =
         sqlite3_open_v2(name.c_str(), &opened, flags | SQLITE_OPEN_NOMUTEX | SQLITE_OPEN_EXRESCODE, nullptr);
     Connection connection(opened);
-    if (status != SQLITE_OK) return {};
+    if (status != SQLITE_OK) return std::unexpected(sqlite3_errmsg(opened));
     open_connections.push_back(opened);
     sqlite3_busy_timeout(opened, static_cast<int>(patience.count()));
     sqlite3_db_config(opened, SQLITE_DBCONFIG_ENABLE_FKEY, 1, nullptr);

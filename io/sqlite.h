@@ -80,7 +80,7 @@ enum class Access { ReadOnly, Write };
 class Connection {
 public:
     /// Opens a file, made when it is missing, or what else SQLite knows by a name: ":memory:", "file:..." with options.
-    static std::optional<Connection> open(const std::string& name, Access access = Access::Write);
+    static Result<Connection> open(const std::string& name, Access access = Access::Write);
 
     /// Statements that run long ask now and then whether to give up.
     void give_up_when(int (*is_over)(void*), void* context);

@@ -38,6 +38,13 @@ std::uint32_t add(ResourceTable<T>& table, T item) {
 }
 
 quor::Threw fail(Agent& agent, std::string_view message) { return agent.throw_error(quor::ErrorType::Error, message); }
+quor::Threw fail(Agent& agent, std::string_view message, std::string_view reason) {
+    (void)fail(agent, reason);
+    const Value cause = agent.thrown;  // nothing collects here
+    (void)fail(agent, message);
+    agent.heap.edit(quor::Index<quor::ErrorHeapData>(agent.thrown)).cause = cause;
+    return {};
+}
 
 /// `readOnly` is the one option with an effect.
 ThrowOr<sqlite::Access> read_access(Agent& agent, Value options, Gc gc) {
@@ -70,7 +77,7 @@ namespace {
 ThrowOr<sqlite::Connection> open(Agent& agent, const GivenText& name, sqlite::Access access) {
     if (!name) return agent.throw_type_error("Filename must be a string");
     auto connection = sqlite::Connection::open(*name, access);
-    if (!connection) return fail(agent, "Failed to open database");
+    if (!connection) return fail(agent, "Failed to open database", connection.error());
     // Nothing else ends the statement of a worker that is terminated.
     connection->give_up_when([](void* heap) { return int{static_cast<quor::Heap*>(heap)->is_stopped()}; }, &agent.heap);
     return *std::move(connection);
@@ -90,12 +97,8 @@ ThrowOr<void> database_exec(Agent& agent, Databases& databases, PossibleId id, G
     if (!sql) return agent.throw_type_error("SQL must be a string");
     sqlite::Connection* const database = databases.get_mut(id);
     const sqlite::Result<> done = database ? database->execute(*sql) : std::unexpected("The database is closed");
-    if (done) return {};
-    (void)fail(agent, done.error());
-    const Value cause = agent.thrown;  // nothing collects here
-    (void)fail(agent, "Failed to execute SQL");
-    agent.heap.edit(quor::Index<quor::ErrorHeapData>(agent.thrown)).cause = cause;
-    return quor::Threw{};
+    if (!done) return fail(agent, "Failed to execute SQL", done.error());
+    return {};
 }
 
 void database_close(Databases& databases, DatabaseId id) { databases.remove(id); }

@@ -82,10 +82,15 @@ for (const [operation, message] of [
     [() => __quillmere__.sqlite_statement_sync_get(1, Symbol()), "TypeError: Statement ID must be a number"],
 ]) check(operation, message);
 check(() => count(), before);
-try {
-    db.exec("SELECT 1; SELEC 2");
-} catch ({ cause }) {
-    check(() => String(cause), 'Error: near "SELEC": syntax error');
+for (const [operation, reason] of [
+    [() => db.exec("SELECT 1; SELEC 2"), 'Error: near "SELEC": syntax error'],
+    [() => new DatabaseSync("/nowhere/at/all"), "Error: unable to open database file"],
+]) {
+    try {
+        operation();
+    } catch ({ cause }) {
+        check(() => String(cause), reason);
+    }
 }
 
 // Foreign keys hold; a statement follows its database to another file; conversions may end what is running.
