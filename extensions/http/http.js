@@ -210,7 +210,9 @@ export async function serve(handlerOrOptions, maybeOptions) {
     if (!isWorker && parallel > 1) startWorkers(parallel, options.entry);
 
     const shares = parallel > 1 || options.reusePort === true || isWorker;
-    const listener = parseJSON(ops.tcp_listen(hostname, `${options.port ?? 8080}`, `${shares}`));
+    const wanted = `${options.port ?? 8080}`, answer = ops.tcp_listen(hostname, wanted, `${shares}`);
+    if (answer[0] !== "{") throw new TypeError(`Invalid port: ${wanted}`);
+    const listener = parseJSON(answer);
     if (!listener.success) {
         report("Failed to create listener:", listener.error);
         return;

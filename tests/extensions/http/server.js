@@ -62,6 +62,7 @@ const { promise: listening, resolve: listens } = Promise.withResolvers?.() ?? ((
 })();
 serve({ port: 0, onListen: listens, handler: request => answers[new URL(request.url).pathname](request) });
 const { port } = await listening;
+await check(() => serve({ port: "80a", handler: answers["/"] }), "TypeError: Invalid port: 80a");
 // Unless told otherwise, it listens at one address that only this computer has.
 await check(() => ops.tcp_connect_async("127.0.0.2", port).then(() => "reached", () => "refused"), "refused");
 
