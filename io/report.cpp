@@ -123,8 +123,7 @@ void Renderer::add_source(const NamedSource& source, SourceSpan span, std::strin
     const std::string text = utf::to_well_formed(source.text);
     const std::size_t start = std::min<std::size_t>(span.start, text.size());
     const std::size_t line_start = start == 0 ? 0 : text.rfind('\n', start - 1) + 1;
-    const std::size_t line =
-        1 + static_cast<std::size_t>(std::count(text.begin(), text.begin() + static_cast<std::ptrdiff_t>(start), '\n'));
+    const auto [line, column] = position_in(text, start);
 
     // From some lines before the marked one to some lines behind it.
     std::size_t first = line_start, number = line;
@@ -142,7 +141,6 @@ void Renderer::add_source(const NamedSource& source, SourceSpan span, std::strin
     const std::size_t left =
         marked.mark_end < room ? 0 : marked.mark_start - std::min<std::size_t>(marked.mark_start, room / 3);
 
-    const std::size_t column = 1 + utf::utf16_length(std::string_view(text).substr(line_start, start - line_start));
     report_ += gutter("", "╭─[") + source.name + ":" + std::to_string(line) + ":" + std::to_string(column) +
                paint_(frame_style, "]") + "\n";
     for (std::size_t at = first; number <= line + context_lines && at <= text.size(); ++number) {

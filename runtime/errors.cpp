@@ -85,4 +85,13 @@ CoreError describe_rejection(Agent& agent, Value reason, ErrorKind kind, Gc gc) 
     return describe(agent, reason, {}, kind, gc);
 }
 
+std::string place_of(Agent& agent, Value error) {
+    if (error.tag() != quor::Tag::Error) return "";
+    const quor::ErrorHeapData& record = agent.heap[quor::Index<quor::ErrorHeapData>(error)];
+    if (!record.source) return "";
+    const quor::SourceCodeHeapData& source = agent.heap[record.source];
+    const auto [line, column] = position_in(source.parsed->text, record.start);
+    return shown_name(source.name) + ":" + std::to_string(line) + ":" + std::to_string(column);
+}
+
 }

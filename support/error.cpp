@@ -1,11 +1,19 @@
 #include "support/error.h"
 
+#include <algorithm>
 #include <system_error>
 
 #include "support/check.h"
 #include "support/project.h"
+#include "support/utf.h"
 
 namespace quillmere {
+
+TextPosition position_in(std::string_view text, std::size_t at) {
+    const std::string_view before = text.substr(0, at);
+    return {.line = 1 + static_cast<std::size_t>(std::ranges::count(before, '\n')),
+            .column = 1 + utf::utf16_length(before.substr(before.rfind('\n') + 1))};
+}
 
 const ErrorDescription& describe(ErrorKind kind) {
     static constexpr ErrorDescription descriptions[] = {

@@ -34,6 +34,12 @@ struct CoreError {
     std::optional<NamedSource> source;
 };
 
+/// Where a byte of a text stands, as editors count.
+struct TextPosition {
+    std::size_t line, column;  // from 1, in UTF-16 units
+};
+TextPosition position_in(std::string_view text, std::size_t at);
+
 struct ErrorDescription {
     std::string_view code, message, label, help;  // empty: none
 };

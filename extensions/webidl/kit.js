@@ -81,8 +81,13 @@ export const failed = reason => {
 /// The engine's own, whatever scripts have made of the global one.
 export const { setTimeout } = import.meta.native;
 
-/// Reports an error on the console; the program goes on.
-export const report = (...what) => load("quillmere:internal/console").console.error(...what);
+const { placeOf } = import.meta.native;
+/// Reports an error on the console, the last of `what`, and tells where it was made; the program goes on.
+export const report = (...what) => {
+    const place = placeOf(what[what.length - 1]);
+    if (place) what[what.length] = `(${place})`;
+    load("quillmere:internal/console").console.error(...what);
+};
 
 // --- Arguments
 

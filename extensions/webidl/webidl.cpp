@@ -44,6 +44,7 @@ constexpr Op native_ops[] = {
     {"builtin", op<builtin>, 1},
     {"load", load, 1},
     {"cleanUp", clean_up, 1},
+    {"placeOf", op<place_of>, 1},
     {"newPromise", promises::new_promise, 1},
     {"resolve", promises::resolve, 2},
     {"reject", promises::reject, 2},
