@@ -3,7 +3,6 @@
 #include <unicode/uchar.h>
 
 #include <algorithm>
-#include <span>
 #include <utility>
 
 #include "support/utf.h"
@@ -59,88 +58,29 @@ bool is_division(std::u32string_view text, std::size_t at) {
     return std::ranges::find(operators, text.substr(start, at - start)) == std::end(operators);
 }
 
+/// Words that look the same, with blanks around each.
 struct WordClass {
     Style style;
-    std::span<const std::string_view> words;
+    std::string_view words;
 };
 
-constexpr std::string_view keywords[] = {
-    "if",        "do",        "as",        "in",         "of",        "is",       "let",      "var",      "for",
-    "try",       "new",       "out",       "else",       "case",      "this",     "from",     "void",     "type",
-    "enum",      "const",     "while",     "break",      "catch",     "throw",    "super",    "class",    "async",
-    "await",     "yield",     "keyof",     "infer",      "using",     "return",   "switch",   "import",   "export",
-    "typeof",    "delete",    "module",    "public",     "static",    "default",  "finally",  "extends",  "declare",
-    "private",   "asserts",   "function",  "continue",   "abstract",  "readonly", "override", "accessor", "interface",
-    "namespace", "protected", "satisfies", "instanceof", "implements"};
-constexpr std::string_view primitives[] = {"any",    "never",  "string",  "number",  "object",
-                                           "bigint", "symbol", "boolean", "unknown", "undefined"};
-constexpr std::string_view literals[] = {"true", "null", "false"};
-constexpr std::string_view utilities[] = {"Pick",
-                                          "Omit",
-                                          "Record",
-                                          "Partial",
-                                          "Exclude",
-                                          "Extract",
-                                          "NoInfer",
-                                          "Awaited",
-                                          "Required",
-                                          "Readonly",
-                                          "ThisType",
-                                          "Uppercase",
-                                          "Lowercase",
-                                          "ReturnType",
-                                          "Parameters",
-                                          "Capitalize",
-                                          "NonNullable",
-                                          "InstanceType",
-                                          "Uncapitalize",
-                                          "ThisParameterType",
-                                          "OmitThisParameter",
-                                          "ConstructorParameters"};
-constexpr std::string_view builtins[] = {"Map",
-                                         "Set",
-                                         "Math",
-                                         "Date",
-                                         "JSON",
-                                         "Event",
-                                         "Array",
-                                         "Error",
-                                         "isNaN",
-                                         "Object",
-                                         "String",
-                                         "Number",
-                                         "RegExp",
-                                         "console",
-                                         "Boolean",
-                                         "Promise",
-                                         "WeakMap",
-                                         "WeakSet",
-                                         "parseInt",
-                                         "isFinite",
-                                         "DataView",
-                                         "Quillmere",
-                                         "Int8Array",
-                                         "parseFloat",
-                                         "Uint8Array",
-                                         "Int16Array",
-                                         "Int32Array",
-                                         "ArrayBuffer",
-                                         "Uint16Array",
-                                         "Uint32Array",
-                                         "Float32Array",
-                                         "Float64Array",
-                                         "BigInt64Array",
-                                         "BigUint64Array",
-                                         "OffscreenCanvas",
-                                         "encodeURIComponent",
-                                         "decodeURIComponent"};
-
 constexpr WordClass word_classes[] = {
-    {{.color = color::magenta, .bold = true}, keywords},
-    {{.color = color::blue, .bold = true}, primitives},
-    {{.color = color::red, .bold = true}, literals},
-    {{.color = color::blue}, utilities},
-    {{.color = color::magenta}, builtins},
+    {{.color = color::magenta, .bold = true},
+     " if do as in of is let var for try new out else case this from void type enum const while break catch "
+     "throw super class async await yield keyof infer using return switch import export typeof delete module "
+     "public static default finally extends declare private asserts function continue abstract readonly "
+     "override accessor interface namespace protected satisfies instanceof implements "},
+    {{.color = color::blue, .bold = true}, " any never string number object bigint symbol boolean unknown undefined "},
+    {{.color = color::red, .bold = true}, " true null false "},
+    {{.color = color::blue},
+     " Pick Omit Record Partial Exclude Extract NoInfer Awaited Required Readonly ThisType Uppercase Lowercase "
+     "ReturnType Parameters Capitalize NonNullable InstanceType Uncapitalize ThisParameterType "
+     "OmitThisParameter ConstructorParameters "},
+    {{.color = color::magenta},
+     " Map Set Math Date JSON Event Array Error isNaN Object String Number RegExp console Boolean Promise "
+     "WeakMap WeakSet parseInt isFinite DataView Quillmere Int8Array parseFloat Uint8Array Int16Array "
+     "Int32Array ArrayBuffer Uint16Array Uint32Array Float32Array Float64Array BigInt64Array BigUint64Array "
+     "OffscreenCanvas encodeURIComponent decodeURIComponent "},
 };
 
 /// Takes one token after the other. It knows the text only, no grammar: what a character means is guessed from its
@@ -226,7 +166,7 @@ private:
         std::string word;
         for (std::size_t position = at_; position < end; ++position) utf::append(word, text_[position]);
         for (const auto& [style, words] : word_classes) {
-            if (std::ranges::find(words, word) != words.end()) return take(end - at_, style);
+            if (words.contains(" " + word + " ")) return take(end - at_, style);
         }
         take_until(end, before(at_) == ':' || is_capital(text_[at_]) ? color::blue : "");
     }
