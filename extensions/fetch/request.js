@@ -16,7 +16,6 @@ const signals = () => load("quillmere:internal/web/abort");
 const newRecord = url => ({
     method: "GET", url, headerList: [], mode: "cors", credentials: "same-origin", cache: "default",
     redirect: "follow", referrer: "client", referrerPolicy: "", integrity: "", keepalive: false,
-    reloadNavigation: false, historyNavigation: false,
 });
 const copyRecord = record => {
     const copy = { ...record };
@@ -91,6 +90,41 @@ export const requestRecord = request => {
     return record;
 };
 
+/// What a request is made from: another request, or an address.
+const readInput = input => {
+    const state = isObject(input) && findState(input);
+    if (state) return { record: copyRecord(requestRecord(input)), signal: state.signal, body: input[BODY_SYMBOL] };
+    const isAddress = typeof input === "string" || isObject(input) && input instanceof URL;
+    if (!isAddress) throw new TypeError("Invalid input");
+    const url = new URL(toText(input), baseURL());
+    if (url.username || url.password) {
+        throw new TypeError("Request cannot be constructed from a URL that includes credentials");
+    }
+    return { record: newRecord(url.href), signal: undefined, body: null };
+};
+
+/// Changes a record as the second argument of `new Request` says.
+const readMembers = (record, init) => {
+    if (init.window !== undefined && init.window !== null) throw new TypeError("Window can only be set to null");
+    if (keys(init).length > 0) {
+        record.referrer = "client";
+        record.referrerPolicy = "";
+    }
+    if (init.referrer !== undefined) record.referrer = readReferrer(init.referrer);
+    if (init.referrerPolicy !== undefined) record.referrerPolicy = toText(init.referrerPolicy);
+    if (init.mode !== undefined) record.mode = toText(init.mode);
+    if (record.mode === "navigate") throw new TypeError("Mode cannot be navigate");
+    if (init.credentials !== undefined) record.credentials = toText(init.credentials);
+    if (init.cache !== undefined) record.cache = toText(init.cache);
+    if (record.cache === "only-if-cached" && record.mode !== "same-origin") {
+        throw new TypeError("only-if-cached cache mode requires same-origin mode");
+    }
+    if (init.redirect !== undefined) record.redirect = toText(init.redirect);
+    if (init.integrity !== undefined) record.integrity = toText(init.integrity);
+    if (init.keepalive !== undefined) record.keepalive = Boolean(init.keepalive);
+    if (init.method !== undefined) record.method = readMethod(init.method);
+};
+
 export class Request extends BodyMixin {
     #state;
     static {
@@ -104,47 +138,12 @@ export class Request extends BodyMixin {
         this.#state = state;
         if (input === given) return;
         init = dictionary(init);
-        let record, fallbackMode, signal, inputBody = null;
-        if (isObject(input) && findState(input)) {
-            record = copyRecord(requestRecord(input));
-            signal = findState(input).signal;
-            inputBody = input[BODY_SYMBOL];
-        } else {
-            const isAddress = typeof input === "string" || isObject(input) && input instanceof URL;
-            if (!isAddress) throw new TypeError("Invalid input");
-            const url = new URL(toText(input), baseURL());
-            if (url.username || url.password) {
-                throw new TypeError("Request cannot be constructed from a URL that includes credentials");
-            }
-            record = newRecord(url.href);
-            fallbackMode = "cors";
-        }
-        if (init.window !== undefined && init.window !== null) throw new TypeError("Window can only be set to null");
-        if (keys(init).length > 0) {
-            if (record.mode === "navigate") record.mode = "same-origin";
-            record.reloadNavigation = record.historyNavigation = false;
-            record.referrer = "client";
-            record.referrerPolicy = "";
-        }
-        if (init.referrer !== undefined) record.referrer = readReferrer(init.referrer);
-        if (init.referrerPolicy !== undefined) record.referrerPolicy = toText(init.referrerPolicy);
-        const mode = init.mode !== undefined ? toText(init.mode) : fallbackMode;
-        if (mode === "navigate") throw new TypeError("Mode cannot be navigate");
-        if (mode !== undefined) record.mode = mode;
-        if (init.credentials !== undefined) record.credentials = toText(init.credentials);
-        if (init.cache !== undefined) record.cache = toText(init.cache);
-        if (record.cache === "only-if-cached" && record.mode !== "same-origin") {
-            throw new TypeError("only-if-cached cache mode requires same-origin mode");
-        }
-        if (init.redirect !== undefined) record.redirect = toText(init.redirect);
-        if (init.integrity !== undefined) record.integrity = toText(init.integrity);
-        if (init.keepalive !== undefined) record.keepalive = Boolean(init.keepalive);
-        if (init.method !== undefined) record.method = readMethod(init.method);
-        if (init.signal !== undefined) signal = init.signal ?? undefined;
+        const source = readInput(input), { record } = source;
+        readMembers(record, init);
+        const signal = init.signal === undefined ? source.signal : init.signal ?? undefined;
         if (signal !== undefined && !(signal instanceof signals().AbortSignal)) {
             throw new TypeError("The signal is no AbortSignal");
         }
-
         const noCors = record.mode === "no-cors";
         if (noCors && !/^(GET|HEAD|POST)$/.test(record.method)) throw new TypeError("Method not allowed in no-cors mode");
         const headers = headersOver(record.headerList, noCors ? "request-no-cors" : "request");
@@ -152,8 +151,12 @@ export class Request extends BodyMixin {
         state.headers = headers;
         state.signal = signal;
         if (init.headers !== undefined) fillHeaders(headers, init.headers);
+        this.#fillBody(init, input, source.body);
+    }
 
-        const brings = init.body !== undefined && init.body !== null;
+    /// Takes the body that `init` has, or else a copy of that of the request from which this one is made.
+    #fillBody(init, input, inputBody) {
+        const state = this.#state, { record } = state, brings = init.body !== undefined && init.body !== null;
         if ((brings || inputBody) && (record.method === "GET" || record.method === "HEAD")) {
             throw new TypeError("Request with GET/HEAD method cannot have body");
         }
@@ -191,8 +194,8 @@ export class Request extends BodyMixin {
     get referrerPolicy() { return recordOf(stateOf(this)).referrerPolicy; }
     get integrity() { return recordOf(stateOf(this)).integrity; }
     get keepalive() { return recordOf(stateOf(this)).keepalive; }
-    get isReloadNavigation() { return recordOf(stateOf(this)).reloadNavigation; }
-    get isHistoryNavigation() { return recordOf(stateOf(this)).historyNavigation; }
+    get isReloadNavigation() { return stateOf(this) && false; }
+    get isHistoryNavigation() { return stateOf(this) && false; }
     get signal() { return stateOf(this).signal ??= new (signals().AbortController)().signal; }
     get destination() { return stateOf(this) && ""; }
     get duplex() { return stateOf(this) && "half"; }
