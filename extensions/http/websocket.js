@@ -10,14 +10,14 @@ import {
 } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 import { DOMException } from "quillmere:internal/web/dom_exception";
-import { CloseEvent, ErrorEvent, Event, EventTarget, MessageEvent } from "quillmere:internal/web/events";
+import { CloseEvent, defineHandlers, ErrorEvent, Event, EventTarget, MessageEvent } from "quillmere:internal/web/events";
 import { queueMicrotask } from "quillmere:internal/web/microtask";
 
 const {
     clearInterval, decodeText, encodeText, setInterval, streamClose, streamConnect, streamOpen, webSocketBytes,
     webSocketFrame,
 } = import.meta.native;
-const { dispatchEvent, addEventListener, removeEventListener } = EventTarget.prototype;
+const { dispatchEvent } = EventTarget.prototype;
 
 const CONNECTING = 0, OPEN = 1, CLOSING = 2, CLOSED = 3;
 const opcodes = { __proto__: null, more: 0, text: 1, binary: 2, close: 8, ping: 9, pong: 10 };
@@ -53,7 +53,6 @@ const newState = (url, isServer) => ({
     url, isServer, readyState: CONNECTING, protocol: "", binaryType: "blob", bufferedAmount: 0,
     connection: undefined, transport: null, writes: upon(call(() => {})), closeSent: false, pongs: 0,
     idle: 0, idleTimer: undefined, lastActivity: Date.now(),
-    handlers: { __proto__: null, open: null, message: null, error: null, close: null },
 });
 
 const fire = (socket, event) => apply(dispatchEvent, socket, [event]);
@@ -258,13 +257,6 @@ const readProtocols = given => {
     return protocols;
 };
 
-const setHandler = (socket, type, handler) => {
-    const { handlers } = stateOf(socket);
-    if (handlers[type]) apply(removeEventListener, socket, [type, handlers[type]]);
-    handlers[type] = typeof handler === "function" ? handler : null;
-    if (handlers[type]) apply(addEventListener, socket, [type, handler]);
-};
-
 export class WebSocket extends EventTarget {
     #state;
     static { stateOf = receiver(self => #state in self && self.#state); }
@@ -292,15 +284,6 @@ export class WebSocket extends EventTarget {
     get bufferedAmount() { return stateOf(this).bufferedAmount; }
     get binaryType() { return stateOf(this).binaryType; }
     set binaryType(type) { if (type === "blob" || type === "arraybuffer") stateOf(this).binaryType = type; }
-
-    get onopen() { return stateOf(this).handlers.open; }
-    set onopen(handler) { setHandler(this, "open", handler); }
-    get onmessage() { return stateOf(this).handlers.message; }
-    set onmessage(handler) { setHandler(this, "message", handler); }
-    get onerror() { return stateOf(this).handlers.error; }
-    set onerror(handler) { setHandler(this, "error", handler); }
-    get onclose() { return stateOf(this).handlers.close; }
-    set onclose(handler) { setHandler(this, "close", handler); }
 
     send(data) {
         const state = stateOf(this);
@@ -340,6 +323,9 @@ export class WebSocket extends EventTarget {
         });
     }
 }
+defineHandlers(WebSocket.prototype, ["open", "message", "error", "close"], {
+    __proto__: null, accepts: handler => typeof handler === "function",
+});
 defineClass(WebSocket);
 for (const [name, value] of [["CONNECTING", CONNECTING], ["OPEN", OPEN], ["CLOSING", CLOSING], ["CLOSED", CLOSED]]) {
     for (const holder of [WebSocket, WebSocket.prototype]) {

@@ -336,8 +336,9 @@ export const listen = (target, type, callback) => {
 
 // --- Handlers: `onmessage` is a listener that can be replaced
 
-/// Gives `holder` an accessor `onTYPE` for each type. `targetOf(this)` gets the events; `onSet` learns of new handlers.
-export const defineHandlers = (holder, types, targetOf = self => self, onSet = undefined) => {
+/// Gives `holder` an accessor `onTYPE` for each type. `targetOf(this)` gets the events, what it doesn't accept counts as null,
+/// and `onSet` learns of new handlers.
+export const defineHandlers = (holder, types, { targetOf = self => self, accepts = () => true, onSet } = { __proto__: null }) => {
     for (const type of types) {
         defineProperty(holder, `on${type}`, {
             __proto__: null,
@@ -345,8 +346,8 @@ export const defineHandlers = (holder, types, targetOf = self => self, onSet = u
             set(handler) {
                 const target = targetOf(this), handlers = targetData(target).handlers ??= { __proto__: null };
                 if (handlers[type]) apply(removeEventListener, target, [type, handlers[type]]);
-                handlers[type] = handler;
-                if (!handler) return;
+                handlers[type] = accepts(handler) ? handler : null;
+                if (!handlers[type]) return;
                 apply(addEventListener, target, [type, handler]);
                 onSet?.(target, type);
             },

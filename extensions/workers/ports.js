@@ -45,8 +45,9 @@ export class MessagePort extends EventTarget {
         this.#other = null;
     }
 }
-defineHandlers(MessagePort.prototype, ["message", "messageerror"], undefined, (port, type) => {
-    if (type === "message") port.start();
+defineHandlers(MessagePort.prototype, ["message", "messageerror"], {
+    __proto__: null,
+    onSet(port, type) { if (type === "message") port.start(); },
 });
 defineClass(MessagePort);
 

@@ -150,6 +150,6 @@ export const __quillmere_init_worker_globals = name => {
         name,
     };
     for (const key in members) define(globalThis, key, members[key], true);
-    defineHandlers(globalThis, ["message", "messageerror"], () => scope);
+    defineHandlers(globalThis, ["message", "messageerror"], { __proto__: null, targetOf: () => scope });
     defineProperty(globalThis, "self", { __proto__: null, get: () => globalThis, enumerable: true, configurable: true });
 };
