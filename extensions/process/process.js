@@ -1,6 +1,6 @@
 // quillmere:process
 
-import { SafeMap, SafeSet } from "quillmere:internal/kit";
+import { report, SafeMap, SafeSet } from "quillmere:internal/kit";
 
 const { ops } = import.meta.native;
 
@@ -29,7 +29,7 @@ const dispatch = signal => {
         try {
             handler();
         } catch (error) {
-            console.error(`Error in signal handler for ${signal}:`, error);
+            report(`Error in signal handler for ${signal}:`, error);
         }
     }
 };

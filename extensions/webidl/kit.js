@@ -85,7 +85,7 @@ const { placeOf } = import.meta.native;
 /// Reports an error on the console, the last of `what`, and tells where it was made; the program goes on.
 export const report = (...what) => {
     const place = placeOf(what[what.length - 1]);
-    if (place) what[what.length] = `(${place})`;
+    if (place) append(what, `(${place})`);
     load("quillmere:internal/console").console.error(...what);
 };
 
