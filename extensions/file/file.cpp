@@ -35,9 +35,8 @@ ThrowOr<BlobRecord*> find_blob(Agent& agent, const std::string& id) {
     return &found->second;
 }
 
-bool is_missing(Value value) { return value.is_undefined() || value.is_null(); }
 ThrowOr<std::string> text_or_none(Agent& agent, Value value, Gc gc) {
-    if (is_missing(value)) return std::string();
+    if (value.is_nullish()) return std::string();
     return TRY(convert_text(agent, value, gc));
 }
 

@@ -11,9 +11,6 @@ using Byte = unsigned char;
 
 constexpr bool is_continuation(Byte byte) { return (byte & 0xC0) == 0x80; }
 
-/// The number of bytes of the sequence that starts with `lead`.
-constexpr unsigned sequence_length(Byte lead) { return lead < 0x80 ? 1 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4; }
-
 inline char32_t decode_4(const Byte* at) {
     return (at[0] & 7u) << 18 | (at[1] & 0x3Fu) << 12 | (at[2] & 0x3Fu) << 6 | (at[3] & 0x3Fu);
 }
