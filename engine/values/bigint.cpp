@@ -42,7 +42,11 @@ Value make(Agent& agent, std::uint64_t low, std::uint64_t high, bool negative) {
         const auto magnitude = static_cast<std::int64_t>(low);
         return inline_bigint(negative ? -magnitude : magnitude);
     }
-    return Value(agent.heap.make(BigIntHeapData{{low, high}, {}, negative}).word());
+    const auto made = agent.heap.make_empty<BigIntHeapData>();
+    BigIntHeapData& record = agent.heap.edit(made);
+    record.near = {low, high};
+    record.negative = negative;
+    return Value(made.word());
 }
 Value make(Agent& agent, Limbs limbs, bool negative) {
     trim(limbs);
@@ -161,6 +165,8 @@ Value from_complement(Agent& agent, Limbs limbs) {
 }
 
 Value bitwise(Agent& agent, Value left, Value right, auto&& combine) {
+    const auto small_left = small_value(agent.heap, left), small_right = small_value(agent.heap, right);
+    if (small_left && small_right) return from(agent, __int128{combine(*small_left, *small_right)});
     const Magnitude a(agent.heap, left), b(agent.heap, right);
     const std::size_t count = std::max(a.size(), b.size()) + 1;
     Limbs result = to_complement(a, count);
@@ -170,9 +176,15 @@ Value bitwise(Agent& agent, Value left, Value right, auto&& combine) {
 }
 
 ThrowOr<> shift(Agent& agent, Value value, Value count, bool left) {
-    if (!is_inline(count) || std::abs(inline_value(count)) > 0xFFFFFFFF) return too_large(agent);
-    std::int64_t distance = inline_value(count);
+    constexpr std::int64_t farthest = 2 * max_bigint_bits;  // farther makes no difference
+    std::int64_t distance = is_negative(agent, count) ? -farthest : farthest;
+    if (is_inline(count)) distance = std::clamp(inline_value(count), -farthest, farthest);
     if (!left) distance = -distance;
+    if (const auto small = small_value(agent.heap, value); small && distance < 128) {
+        if (distance <= 0) return from(agent, *small >> std::min<std::int64_t>(-distance, 127));
+        const __int128 shifted = *small << distance;
+        if (shifted >> distance == *small) return from(agent, shifted);
+    }
     const Magnitude a(agent.heap, value);
     if (a.size() == 0 || distance == 0) return value;
     if (distance > 0) {
@@ -202,8 +214,14 @@ ThrowOr<> shift(Agent& agent, Value value, Value count, bool left) {
 
 /// The value modulo 2^bits, and, when `is_signed`, from -2^(bits-1) on.
 ThrowOr<> truncate(Agent& agent, double bits, Value value, bool is_signed) {
-    const Magnitude a(agent.heap, value);
     if (bits == 0) return inline_bigint(0);
+    if (const auto small = small_value(agent.heap, value); small && bits < 128) {
+        const int above = 128 - static_cast<int>(bits);
+        const auto shifted = static_cast<unsigned __int128>(*small) << above;
+        if (is_signed) return from(agent, static_cast<__int128>(shifted) >> above);
+        return from(agent, static_cast<__int128>(shifted >> above));
+    }
+    const Magnitude a(agent.heap, value);
     if (bits > static_cast<double>(a.bits()) + 1 && (is_signed || !a.negative)) return value;
     if (bits > static_cast<double>(max_bigint_bits)) return too_large(agent);
     const auto width = static_cast<std::size_t>(bits);

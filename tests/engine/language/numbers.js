@@ -25,3 +25,21 @@ for (const a of edges) {
 for (const [a, b] of [["abcdefgh", "abcdefg"], ["abcdefgh", 1], [0, ""], [{}, {}], [null, undefined], [1n, 1], [1n << 70n, 2], [0.5, "0.5"]])
   if (a === b || b === a) throw new Error(`${String(a)} === ${String(b)}`);
 if ("abcdefgh" !== "abcd" + "efgh" || 1n << 70n !== 2n ** 70n) throw new Error("equal values differ");
+
+// BigInts below 2^127 take a short way: the same bits 192 places further up take the long one.
+const powers = [0n, 54n, 55n, 63n, 64n, 126n, 127n].map((bits) => 2n ** bits);
+const bigints = powers.flatMap((power) => [power - 1n, power, power + 1n]).flatMap((number) => [number, -number]);
+const shared = [(a, b) => a & b, (a, b) => a | b, (a, b) => a ^ b];
+for (const a of bigints) {
+  for (const b of bigints) {
+    for (const operator of shared)
+      if (operator(a, b) !== operator(a * 2n ** 192n, b * 2n ** 192n) / 2n ** 192n) throw new Error(`${operator} of ${a} and ${b}`);
+  }
+  for (const count of [0, 1, 55, 63, 64, 126, 127, 128]) {
+    const power = 2n ** BigInt(count), rest = ((a % power) + power) % power;
+    const right = a << BigInt(count) === a * power && (a >> BigInt(count)) * power + rest === a &&
+      BigInt.asUintN(count, a) === rest && BigInt.asIntN(count, a) === (rest * 2n < power ? rest : rest - power);
+    if (!right) throw new Error(`${a} by ${count} bits`);
+  }
+}
+if (5n >> 2n ** 70n !== 0n || -5n << -(2n ** 50n) !== -1n || 0n << 2n ** 70n !== 0n) throw new Error("shifts out of all bits");
