@@ -67,7 +67,10 @@ Io<TlsSession> make_tls_session(const TlsOptions& options, bio_st* below) {
         // A dot at the end says that the name is whole; certificates do without.
         const std::string name = options.server_name.substr(0, options.server_name.find_last_not_of('.') + 1);
         SSL_set_tlsext_host_name(session.get(), name.c_str());
-        X509_VERIFY_PARAM_set1_host(checks, name.c_str(), name.size());
+        // Without a name OpenSSL would take any server.
+        if (name.empty() || !X509_VERIFY_PARAM_set1_host(checks, name.c_str(), name.size()))
+            return std::unexpected(
+                IoError{io_code::invalid_data, "invalid TLS server name '" + options.server_name + "'"});
         X509_VERIFY_PARAM_set_hostflags(checks,
                                         X509_CHECK_FLAG_NEVER_CHECK_SUBJECT | X509_CHECK_FLAG_NO_PARTIAL_WILDCARDS);
     }

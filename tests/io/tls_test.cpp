@@ -99,6 +99,7 @@ TEST_F(TlsStreamTest, TellsWhyAServerIsNotTrusted) {
         {{.version = TLS1_2_VERSION}, "localhost", "ok"},
         {{}, "example.com", failed + "hostname mismatch"},
         {{}, "127.0.0.2", failed + "IP address mismatch"},
+        {{}, ".", "InvalidData: invalid TLS server name '.'"},
         {{.names = "DNS:other"}, "Test server", failed + "hostname mismatch"},
         {{.valid_for = -3600}, "localhost", failed + "certificate has expired"},
         {{.self_signed = true}, "localhost", failed + "self-signed certificate"},
