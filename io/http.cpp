@@ -108,11 +108,13 @@ std::expected<std::string, HttpFailure> http_get(const HttpRequest& request) {
         url = next;
         result = CURLE_TOO_MANY_REDIRECTS;
     }
-    if (result == CURLE_OK) return std::move(body.text);
+    // A redirect without an address is no empty text.
+    if (result == CURLE_OK && !body.is_redirect()) return std::move(body.text);
 
     HttpFailure failure{.message = *detail ? detail : curl.easy_strerror(result), .status = status()};
     failure.in_body = failure.status >= 200 && failure.status < 300;
-    if (result == CURLE_HTTP_RETURNED_ERROR) failure.message = "http status: " + std::to_string(failure.status);
+    if (result == CURLE_HTTP_RETURNED_ERROR || result == CURLE_OK)
+        failure.message = "http status: " + std::to_string(failure.status);
     if (result == CURLE_WRITE_ERROR) {
         failure.too_long = true;
         failure.message = "the response is longer than " + std::to_string(request.most_bytes) + " bytes";

@@ -23,6 +23,7 @@ protected:
         server.responses["/a.js"] = {.body = "one"};
         server.responses["/latin1.js"] = {.body = "\xe9"};
         server.responses["/moved.js"] = {.status = 302, .location = "/a.js"};
+        server.responses["/nowhere.js"] = {.status = 302, .body = "text"};
         server.responses["/out.js"] = {.status = 302, .location = "file:///etc/hostname"};
     }
     ~Download() override {
@@ -60,5 +61,6 @@ TEST_F(Download, RefusesWhatIsNoModule) {
     EXPECT_EQ(load("/moved.js"), "one");
     EXPECT_EQ(load("/latin1.js"), "\xef\xbf\xbd");
     EXPECT_EQ(load("/missing.js"), "Module not found:");
+    EXPECT_EQ(load("/nowhere.js"), "Module not found:");
     EXPECT_EQ(load("/out.js"), "Module not found:");
 }
