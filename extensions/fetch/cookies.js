@@ -3,6 +3,10 @@
 import { List, SafeMap } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 
+// As much as browsers keep. All that fits to an address goes with each request, so a server that sets others with each
+// answer would have them grow for ever.
+const longest = 4096, mostOfDomain = 180, most = 3000;
+
 /// By domain, path and name.
 const jar = new SafeMap();
 const keyOf = ({ domain, path, name }) => `${domain}:${path}:${name}`;
@@ -23,7 +27,8 @@ const sameSites = { __proto__: null, strict: "Strict", lax: "Lax", none: "None" 
 const readTime = text => Date.parse(text.replace(/^\w+, (\d\d)[ -](\w{3})[ -](\d\d)?(\d\d) /, (all, day, month, century, year) =>
     `Thu, ${day} ${month} ${century ?? (year < 70 ? 20 : 19)}${year} `));
 
-/// The cookie of a Set-Cookie, also an expired one; undefined if it is malformed, or isn't as safe as its prefix says.
+/// The cookie of a Set-Cookie, also an expired one; undefined if it is malformed, too long, or not as safe as its prefix
+/// says.
 const parse = (text, address) => {
     const url = new URL(address), pieces = List.from(text.split(";")), pair = pieces.shift(), equals = pair.indexOf("=");
     if (equals < 0) return undefined;
@@ -57,6 +62,7 @@ const parse = (text, address) => {
             cookie.sameSite = sameSites[given.toLowerCase()] ?? cookie.sameSite;
         }
     }
+    if (cookie.name.length + cookie.value.length > longest) return undefined;
     const isSafe = url.protocol === "https:" && cookie.secure;
     if (/^__(Secure|Host)-/.test(cookie.name) && !isSafe) return undefined;
     return cookie.name.startsWith("__Host-") && (cookie.path !== "/" || namesDomain) ? undefined : cookie;
@@ -66,7 +72,14 @@ export const __parseSetCookie = (text, address) => {
     const cookie = parse(text, address);
     return !cookie || isExpired(cookie, Date.now()) ? null : cookie;
 };
-export const __storeCookie = cookie => { jar.set(keyOf(cookie), cookie); };
+/// Where there are too many, the oldest goes.
+export const __storeCookie = cookie => {
+    jar.set(keyOf(cookie), cookie);
+    if (jar.size <= mostOfDomain) return;
+    const neighbours = List.from(jar.values()).filter(({ domain }) => domain === cookie.domain);
+    if (neighbours.length > mostOfDomain) jar.delete(keyOf(neighbours[0]));
+    else if (jar.size > most) jar.delete(jar.keys().next().value);
+};
 export const __handleSetCookie = (text, address) => {
     const cookie = parse(text, address);
     if (!cookie) return false;

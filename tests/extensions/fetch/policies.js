@@ -98,6 +98,8 @@ table([
     [() => cookies(site, "a=1; Expires=Thu, 31-Dec-37 23:55:55 GMT")(site), "a=1"],
     [() => cookies(site, "a=1", "a=; Max-Age=0")(site), null],
     [() => cookies(site, "a=1; Secure")(site), null],
+    [() => cookies(site, `a=${"1".repeat(5000)}`)(site), null],
+    [() => cookies(site, ...Array.from({ length: 200 }, (_, i) => `a${i}=`))(site).split(/=(?:; )?/, 2).join(), "a20,a21"],
     [() => __parseSetCookie("__Secure-a=1; Secure", site), null],
     [() => __parseSetCookie("__Host-a=1; Secure; Domain=x", "https://a.test/"), null],
     [() => __parseSetCookie("none", site), null],
