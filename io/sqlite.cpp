@@ -242,7 +242,7 @@ Connection* Store::open() {
     auto opened = Connection::open(place);
     const std::string batch =
         "PRAGMA journal_mode=WAL; PRAGMA synchronous=NORMAL; PRAGMA temp_store=memory; PRAGMA page_size=4096;"
-        "PRAGMA mmap_size=6000000; PRAGMA optimize;" +
+        "PRAGMA optimize;" +
         schema_;
     // SQLite doesn't wait where somebody else is turning the write-ahead log on, or closes the last connection.
     for (const auto end = std::chrono::steady_clock::now() + patience; opened; std::this_thread::sleep_for(1ms)) {

@@ -79,6 +79,14 @@ TEST_F(Stores, are_one_file_again_when_the_process_ends) {
     EXPECT_THAT(texts(*database, "SELECT item FROM data"), testing::ElementsAre("kept"));
 }
 
+TEST_F(Stores, fail_when_others_have_cut_their_file) {
+    sqlite::Store store("store", "items", "CREATE TABLE data (item)");
+    ASSERT_TRUE(store.query("INSERT INTO data VALUES (hex(zeroblob(3000000)))", {}));
+    ASSERT_TRUE(store.query("PRAGMA wal_checkpoint", {}));
+    std::filesystem::resize_file(folder / "store" / "items", 4096);
+    EXPECT_FALSE(store.texts("SELECT item FROM data"));
+}
+
 TEST_F(Stores, never_lie_where_others_may_write) {
     const std::string own = "store-" + std::to_string(geteuid());
     std::filesystem::create_directory(folder / "elsewhere");
