@@ -180,7 +180,9 @@ Async<Io<std::string>> Stream::read(std::size_t most) {
         if (attempt.error) co_return std::unexpected(*std::move(attempt.error));
         if (reads_ended_) co_return std::string();
         if (closed_) co_return canceled();
+        waits_since = std::chrono::steady_clock::now();
         co_await socket_->ready(attempt.waits_for);
+        waits_since.reset();
     }
 }
 
@@ -196,7 +198,9 @@ Async<Io<>> Stream::write(std::string bytes) {
         }
         if (attempt.error) co_return std::unexpected(*std::move(attempt.error));
         if (closed_) co_return canceled();
+        waits_since = std::chrono::steady_clock::now();
         co_await socket_->ready(attempt.waits_for);
+        waits_since.reset();
     }
     co_return Io<>();
 }
@@ -238,16 +242,20 @@ Async<Io<>> Stream::close_write() {
 
 Async<> Stream::finish() {
     const auto self = shared_from_this();
+    limit_patience(120'000);
     const Io<> ended = co_await close_write();
     const Gate::Turn turn = co_await reading_.enter();
     if (!ended) co_return;
-    const int descriptor = socket_->descriptor(), patience = 120'000;  // milliseconds in which the peer takes nothing
-    setsockopt(descriptor, IPPROTO_TCP, TCP_USER_TIMEOUT, &patience, sizeof patience);
+    const int descriptor = socket_->descriptor();
     while (!closed_) {
         ::recv(descriptor, nullptr, 1 << 30, MSG_TRUNC);
         if (!is_sending(descriptor)) break;
         co_await socket_->ready(Direction::Write);  // now that sending has ended, every event says so
     }
+}
+
+void Stream::limit_patience(int milliseconds) {
+    if (socket_) set_option(socket_->descriptor(), IPPROTO_TCP, TCP_USER_TIMEOUT, milliseconds);
 }
 
 void Stream::end_reads() {

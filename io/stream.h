@@ -33,6 +33,8 @@ public:
     /// The same, then drops what arrives, behind the reads that wait, until the peer has got everything: who closes
     /// with unread input resets the connection, and what is still on its way to the peer is lost.
     Async<> finish();
+    /// From now on, a peer that takes nothing for so many milliseconds loses the connection.
+    void limit_patience(int milliseconds);
     /// Reads that wait, and later ones, find the end once everything is read that has arrived.
     void end_reads();
     /// In any state: everything that waits ends with ECANCELED.
@@ -57,6 +59,8 @@ public:
     std::string certificate() const;
 
     Address local, remote;
+    /// Since when it waits for the peer to send or to take something.
+    std::optional<IoChannel::Time> waits_since;
 
 private:
     /// What one try to receive or send came to.

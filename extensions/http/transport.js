@@ -1,6 +1,6 @@
 // What a WebSocket reads from and writes to.
 
-const { httpClose, streamRead, streamWrite } = import.meta.native;
+const { httpClose, streamLimitPatience, streamRead, streamWrite } = import.meta.native;
 
 export const transportOver = id => ({
     async read() {
@@ -8,5 +8,6 @@ export const transportOver = id => ({
         return bytes.length ? bytes : null;
     },
     write: bytes => streamWrite(id, bytes),
+    limitPatience: milliseconds => streamLimitPatience(id, milliseconds),
     close: () => httpClose(id, true),  // the last frame must arrive
 });

@@ -14,8 +14,8 @@ import { CloseEvent, defineHandlers, ErrorEvent, Event, EventTarget, MessageEven
 import { queueMicrotask } from "quillmere:internal/web/microtask";
 
 const {
-    clearInterval, decodeText, encodeText, setInterval, streamClose, streamConnect, streamOpen, webSocketBytes,
-    webSocketFrame,
+    clearInterval, decodeText, encodeText, setInterval, setTimeout, streamClose, streamConnect, streamOpen,
+    webSocketBytes, webSocketFrame,
 } = import.meta.native;
 const { dispatchEvent } = EventTarget.prototype;
 
@@ -23,6 +23,10 @@ const CONNECTING = 0, OPEN = 1, CLOSING = 2, CLOSED = 3;
 const opcodes = { __proto__: null, more: 0, text: 1, binary: 2, close: 8, ping: 9, pong: 10 };
 const mostBytes = 64 * 1024 * 1024;  // of a message
 const longBuffer = 1024 * 1024;  // too much to keep for each socket
+
+/// How many milliseconds a peer has to take what is left and to answer a close frame: else it could keep a connection that
+/// is closed for us.
+const patienceOf = ({ idle }) => idle > 0 ? Math.min(Math.max(1000, idle * 1000), 30_000) : 30_000;
 
 export const WS_UPGRADE_SYMBOL = Symbol.for("quillmere.ws.upgrade");
 
@@ -64,7 +68,6 @@ const open = (socket, state, transport) => {
     if (!(state.idle > 0)) return;
     let asked = state.lastActivity = Date.now();
     state.idleTimer = setInterval(() => {
-        if (state.readyState !== OPEN) return clearInterval(state.idleTimer);
         const now = Date.now(), isIdle = state.lastActivity < asked && now - state.lastActivity >= state.idle * 1000;
         if (isIdle) return finish(socket, state, 1001, "Idle timeout", false);
         asked = now;
@@ -72,13 +75,15 @@ const open = (socket, state, transport) => {
     }, Math.max(1000, Math.floor(state.idle * 500)));
 };
 
-/// Ends the socket and tells its listeners, once. The transport is closed after the last write.
+/// Ends the socket and tells its listeners, once. The transport is closed after the last write, or when the peer takes no
+/// more.
 const finish = (socket, state, code, reason, wasClean) => {
     if (state.readyState === CLOSED) return;
     state.readyState = CLOSED;
     clearInterval(state.idleTimer);
     const { connection, transport } = state;
     state.transport = null;
+    transport?.limitPatience?.(patienceOf(state));
     if (transport) upon(state.writes, () => transport.close());
     else if (connection !== undefined) streamClose(connection);  // ends the connecting, too
     fire(socket, new CloseEvent("close", { code, reason, wasClean }));
@@ -111,11 +116,18 @@ const answerPing = (socket, state, payload) => {
 const sendClose = (socket, state, code, reason = "") => {
     if (state.closeSent || !state.transport) return;
     state.closeSent = true;
-    if (code === undefined) return sendFrame(socket, state, opcodes.close);
-    const bytes = encodeText(`  ${reason}`);
-    bytes[0] = code >> 8;
-    bytes[1] = code & 255;
+    const bytes = encodeText(code === undefined ? "" : `  ${reason}`);
+    if (code !== undefined) {
+        bytes[0] = code >> 8;
+        bytes[1] = code & 255;
+    }
     sendFrame(socket, state, opcodes.close, bytes);
+    const patience = patienceOf(state);
+    state.transport.limitPatience?.(patience);
+    clearInterval(state.idleTimer);
+    upon(state.writes, () => {
+        if (state.readyState !== CLOSED) state.idleTimer = setTimeout(() => finish(socket, state, 1006, "", false), patience);
+    });
 };
 /// Ends a connection whose peer breaks the protocol.
 const refuse = (socket, state, code, reason) => {

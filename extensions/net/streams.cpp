@@ -7,8 +7,9 @@
 //     streamRead(id, most)                  a Uint8Array, empty at the end
 //     streamWrite(id, bytes)
 //     streamClose(id)                       ends whatever waits, a connect too
+//     streamLimitPatience(id, milliseconds) from now on, a peer that takes nothing for so long loses the connection
 //
-// All but the first and the last answer promises, which are rejected with texts.
+// All but the first and the last two answer promises, which are rejected with texts.
 
 #include "extensions/net/streams.h"
 
@@ -69,6 +70,10 @@ void stream_close(OpenStreams& streams, U32 id) {
     if (const auto stream = streams.table.remove(id)) (*stream)->close();
 }
 
+void stream_limit_patience(OpenStreams& streams, U32 id, U32 milliseconds) {
+    if (const auto stream = streams.table.get(id)) (*stream)->limit_patience(static_cast<int>(milliseconds));
+}
+
 Async<Io<>> connect(std::shared_ptr<Stream> stream, std::string host, std::uint16_t port, GivenTls tls) {
     const Io<> connected = co_await stream->connect(std::move(host), port);
     if (!connected) co_return connected;
@@ -111,7 +116,7 @@ constexpr Op native_ops[] = {
     {"streamOpen", op<stream_open>, 0},          {"streamConnect", op<stream_connect>, 4},
     {"streamStartTls", op<stream_start_tls>, 2}, {"streamAccept", op<stream_accept>, 1},
     {"streamRead", op<stream_read>, 2},          {"streamWrite", op<stream_write>, 2},
-    {"streamClose", op<stream_close>, 1},
+    {"streamClose", op<stream_close>, 1},        {"streamLimitPatience", op<stream_limit_patience>, 2},
 };
 constexpr std::string_view needs[] = {"quillmere:net"};
 

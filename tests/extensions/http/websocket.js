@@ -14,11 +14,15 @@ serve({
             idleTimeout: request.url.endsWith("/quiet") ? 1 : 0,
         });
         socket.binaryType = "arraybuffer";
-        socket.onmessage = ({ data }) => data === "leave" ? socket.close(3001, "left") : socket.send(data);
+        socket.onmessage = ({ data }) => {
+            if (data === "leave") return socket.close(3001, "left");
+            socket.send(data === "much" ? "x".repeat(much) : data);
+        };
         socket.onclose = ({ code, reason, wasClean }) => served.push(`${code} ${reason} ${wasClean}`);
         return response;
     },
 });
+const much = 30_000_000;
 const { port } = await listening, address = `ws://127.0.0.1:${port}`;
 
 /// Who answers a server's pings may say nothing for as long as he likes.
@@ -71,20 +75,22 @@ socket.close();
 check(() => socket.readyState, WebSocket.CLOSED);
 
 /// Frames as they stand on the wire, against a server's socket.
-const speak = async (...frames) => {
+const speakTo = async (path, frames, silence = 0) => {
     const ops = __quillmere__, id = `${JSON.parse(await ops.tcp_connect_async("127.0.0.1", `${port}`)).resourceId}`;
-    const ask = "GET / HTTP/1.1\r\nUpgrade: WebSocket\r\nConnection: x, upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n";
+    const ask = `GET ${path} HTTP/1.1\r\nUpgrade: WebSocket\r\nConnection: x, upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n`;
     await ops.tcp_write_async(id, ask);
     let head = "";
     while (!head.endsWith("\r\n\r\n")) head += await ops.tcp_read_async(id, "1");
     check(() => head, "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
         + "Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n\r\n");
     for (const byte of frames.join("").match(/../g)) await ops.tcp_write_async_hex(id, byte);
+    await ops.internal_sleep(silence);
     let reply = "";
-    for (let more; (more = await ops.tcp_read_async_hex(id, "1000"));) reply += more;
+    for (let more; (more = await ops.tcp_read_async_hex(id, "100000").catch(() => ""));) reply += more;
     ops.tcp_close(id);
     return reply;
 };
+const speak = (...frames) => speakTo("/", frames);
 const mask = "00000000", close = `8880${mask}`;
 const masked = "Client frames must be masked", tooLong = "The message is too long";
 const closing = (code, reason) => `88${(reason.length + 2).toString(16).padStart(2, "0")}${code.toString(16).padStart(4, "0")}`
@@ -92,6 +98,9 @@ const closing = (code, reason) => `88${(reason.length + 2).toString(16).padStart
 await check(() => speak(`0181${mask}61`, `8981${mask}70`, `0081${mask}62`, `8081${mask}63`, close), "8a0170" + "8103616263" + "880203e8");
 await check(() => speak("8101" + "61"), closing(1002, masked));
 await check(() => speak(`82ff${"00".repeat(3)}01${"00".repeat(4)}${mask}`), closing(1009, tooLong));
+// Nobody keeps a connection by not answering a close frame, or by not reading.
+await check(() => speakTo("/quiet", [`8185${mask}6c65617665`]), closing(3001, "left"));
+await check(async () => (await speakTo("/quiet", [`8184${mask}6d756368`], 7000)).length < much, true);
 await check(() => answered, "message");
 quiet.close();
 __quillmere__.tcp_listener_close("0");  // so serve() ends
