@@ -13,7 +13,7 @@ constexpr std::size_t request_piece = 16 * 1024, body_piece = 256 * 1024;
 constexpr std::size_t longest_response_head = 1024 * 1024;
 constexpr std::size_t decoded_at_once = 8 * 1024;  // a small piece may become a thousand times as long
 constexpr int most_interim_responses = 100;
-constexpr int most_request_lines = 2000;  // a script that asks for each of them takes time by their square
+constexpr int most_lines = 2000;  // of a head: a script that asks for each of them takes time by their square
 constexpr std::string_view no_head = "Invalid or empty HTTP response (no status line)";
 
 std::unexpected<IoError> fail(std::string_view text) {
@@ -44,7 +44,7 @@ Async<Io<bool>> HttpConnection::read_more(std::size_t most) {
     co_return true;
 }
 
-/// The text of the next head. It fails if the input ends before, or is longer than `most`.
+/// The text of the next head. It fails if the input ends before, is longer than `most`, or has too many lines.
 Async<Io<std::string>> HttpConnection::next_head(std::size_t most) {
     for (std::size_t searched = 0;;) {
         std::size_t blank = 0;  // some send an empty line behind a body
@@ -58,6 +58,7 @@ Async<Io<std::string>> HttpConnection::next_head(std::size_t most) {
                 text.assign(input_, 0, *length);
                 input_.erase(0, *length);
             }
+            if (std::ranges::count(text, '\n') > most_lines) co_return fail("Too many HTTP headers");
             co_return text;
         }
         searched = input_.size();
@@ -70,11 +71,9 @@ Async<Io<std::string>> HttpConnection::next_head(std::size_t most) {
 
 Async<std::optional<HttpRequestMessage>> HttpConnection::next_request() {
     const auto self = shared_from_this();
-    idle_since = std::chrono::steady_clock::now();
+    has_client = true;
     Io<std::string> text = co_await next_head(most_request_bytes);
-    idle_since.reset();
     if (!text) co_return std::nullopt;
-    if (std::ranges::count(*text, '\n') > most_request_lines) co_return std::nullopt;
     std::optional<HttpHead> head = parse_http_request(*std::move(text));
     if (!head) co_return std::nullopt;
     const auto framing = framing_of_request(*head);

@@ -27,8 +27,8 @@ public:
 
     /// The next request, whole; none when the peer has ended, or sent what has to be refused.
     Async<std::optional<HttpRequestMessage>> next_request();
-    /// Since when it waits for a head.
-    std::optional<std::chrono::steady_clock::time_point> idle_since;
+    /// Whether it is a server's.
+    bool has_client = false;
 
     // --- Clients
 

@@ -119,8 +119,13 @@ export const __cacheUpdateOnNotModified = (entry, { headersList }) => {
     for (const [name, value] of copyList(headersList)) {
         const lowered = lowerName(name);
         if (/^(content-length|transfer-encoding|connection)$/.test(lowered)) continue;
-        const place = List.from(stored).findIndex(pair => lowerName(pair[0]) === lowered);
-        stored[place < 0 ? stored.length : place] = [name, value];
+        const known = findHeader(stored, lowered);
+        if (!known) {
+            stored[stored.length] = [name, value];
+            continue;
+        }
+        known[0] = name;
+        known[1] = value;
     }
     assign(entry, readLife(stored), { age: null, storedAt: Date.now() });
     return entry.response;

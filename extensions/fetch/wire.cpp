@@ -12,7 +12,7 @@
 //     httpWhole(id, most, coding)     all that is left; undefined when that is longer, and then nothing is lost
 //     httpIsFree(id)                  whether it can take another exchange
 //     httpClose(id, politely)         `politely`: only once the peer has got the last answer, or after a second
-//     httpCloseIdle()                 closes the one that has waited longest for a request, if there is one
+//     httpCloseIdle()                 closes the one whose client has kept the server waiting longest, if there is one
 //     httpReset(id)                   closes it so that the peer learns of an error
 //     httpIsGone(id, orEnded)         whether the peer has gone; `orEnded`: or has ended its own direction
 //     httpUnread(id)                  the bytes behind an upgrade. From here on the script uses the stream itself
@@ -169,10 +169,13 @@ void http_close(Agent& agent, HttpConnections& connections, OpenStreams& streams
     close_politely(*stream).detach();
 }
 
-/// Closes the connection that has waited longest for a request. False: there is none.
+/// Closes the connection whose client has been silent longest: it neither sends its request nor takes its answer.
+/// False: there is none.
 bool close_idle(HttpConnections& connections, OpenStreams& streams) {
     const auto since = [](const auto& entry) {
-        return entry.second.connection->idle_since.value_or(Clock::time_point::max());
+        const HttpConnection& connection = *entry.second.connection;
+        return connection.has_client ? connection.stream->waits_since.value_or(Clock::time_point::max())
+                                     : Clock::time_point::max();
     };
     const auto longest = std::ranges::min_element(connections.by_id, {}, since);
     if (longest == connections.by_id.end() || since(*longest) == Clock::time_point::max()) return false;

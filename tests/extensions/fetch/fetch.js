@@ -31,6 +31,7 @@ const pages = {
     "/kept": ["HTTP/1.1 200 OK\r\nCache-Control: max-age=60\r\nContent-Length: 2\r\n\r\nhi"],
     "/cut-cached": ["HTTP/1.1 200 OK\r\nCache-Control: max-age=60\r\nContent-Length: 10\r\n\r\nhello"],
     "/nonsense": ["SSH-2.0\r\n\r\n"],
+    "/many-lines": [`HTTP/1.1 200 OK\r\n${"A: b\r\n".repeat(2000)}Content-Length: 0\r\n\r\n`, stay],
     "/nothing": [],
     "/moved": ["HTTP/1.1 302 Found\r\nLocation: /again#x\r\nContent-Length: 4\r\n\r\ngone"],
     "/circle": ["HTTP/1.1 302 Found\r\nLocation: /circle\r\n\r\n"],
@@ -123,6 +124,7 @@ for (const [path, wanted] of [
     ["/gzip-bad-kept", "TypeError: Network error < Error: Failed to decode Content-Encoding"],
     ["/nonsense", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/two-reasons", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
+    ["/many-lines", "TypeError: Network error < Error: Too many HTTP headers"],
     ["/nothing", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/circle", "TypeError: Network error < Error: Too many redirects"],
 ]) await check(() => reasonOf(read(path)), wanted, path);

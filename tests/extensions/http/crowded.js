@@ -1,0 +1,46 @@
+// A server without free descriptors parts with the clients that keep it waiting longest. (The sanitizers of the checked
+// build need some descriptors themselves.)
+import { Command } from "quillmere:command";
+import { existsSync, readTextFileSync, writeTextFileSync } from "quillmere:fs";
+import { execPath } from "quillmere:process";
+import { connectConnection } from "quillmere:sockets";
+import { check } from "../fixtures/check.js";
+import { withFolder } from "../fixtures/folder.js";
+
+if (!execPath().includes("build-checked")) await withFolder(async folder => {
+    writeTextFileSync(`${folder}/server.js`, `
+        import { renameSync, writeTextFileSync } from "quillmere:fs";
+        import { serve } from "quillmere:http";
+        const much = new Uint8Array(8_000_000);
+        serve({
+            port: 0,
+            handler: ({ url }) => new Response(url.endsWith("/much") ? much : "hi"),
+            onListen({ port }) {
+                writeTextFileSync("new", String(port));
+                renameSync("new", "port");
+            },
+        });`);
+    const run = `ulimit -n 64; exec '${execPath()}' run server.js`;
+    const server = new Command("bash", { args: ["-c", run], cwd: folder, stderr: "null" }).spawn();
+    try {
+        while (!existsSync(`${folder}/port`)) await new Promise(resolve => setTimeout(resolve, 10));
+        const port = +readTextFileSync(`${folder}/port`);
+        const ask = async request => {
+            const connection = await connectConnection({ hostname: "127.0.0.1", port });
+            await connection.write(new TextEncoder().encode(request));
+            return connection;
+        };
+        for (const request of [
+            "GET / HTTP/1.1\r\n",  // no more of its head
+            "POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\nno more",
+            "GET /much HTTP/1.1\r\n\r\n",  // takes no answer
+        ]) {
+            const crowd = await Promise.all(Array.from({ length: 70 }, () => ask(request)));
+            const visitor = await ask("GET / HTTP/1.1\r\n\r\n");
+            await check(async () => await visitor.read(new Uint8Array(100)) > 0, true, request);
+            for (const each of [...crowd, visitor]) each.close();
+        }
+    } finally {
+        server.kill();
+    }
+});
