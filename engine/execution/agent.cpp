@@ -38,6 +38,7 @@ const void* find_native_stack_limit() {
         if (limit.rlim_cur < wanted) {
             limit.rlim_cur = std::min(wanted, limit.rlim_max);
             setrlimit(RLIMIT_STACK, &limit);
+            getrlimit(RLIMIT_STACK, &limit);  // emulators of other processors leave it as it was
         }
         const auto begin = reinterpret_cast<const std::byte*>(getauxval(AT_EXECFN));
         return begin - std::min(wanted, limit.rlim_cur) + native_reserve;

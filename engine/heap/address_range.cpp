@@ -93,6 +93,23 @@ bool renew(std::byte* data, std::size_t bytes) {
     return true;
 }
 
+/// Lets what lies at `old` lie at `added` as well, in the same memory from now on. False: the system refuses.
+bool move_to_both(std::byte* old, std::byte* added, std::size_t bytes) {
+    const auto map = [bytes](std::byte* place, int kind, int file) {
+        return mmap(place, bytes, readable, MAP_SHARED | MAP_FIXED | MAP_POPULATE | kind, file, 0) != MAP_FAILED;
+    };
+    if (!map(added, MAP_ANONYMOUS, -1)) return false;
+    std::memcpy(added, old, bytes);
+    if (mremap(added, 0, bytes, MREMAP_MAYMOVE | MREMAP_FIXED, old) != MAP_FAILED)  // of size 0: stays there, too
+        return madvise(old, bytes, MADV_POPULATE_WRITE), true;
+    // Emulators of other processors know only how to move memory. Files can lie at two places there, too.
+    const int file = memfd_create("quor", MFD_CLOEXEC);
+    const bool done = file >= 0 && pwrite(file, old, bytes, 0) == static_cast<ssize_t>(bytes) && map(added, 0, file) &&
+                      map(old, 0, file);
+    if (file >= 0) close(file);
+    return done;
+}
+
 /// `small_bytes` before the next border of huge pages. There ranges begin: their first pages are small, the others huge.
 std::byte* align(void* place) {
     const auto address = std::bit_cast<std::uintptr_t>(place);
@@ -318,20 +335,9 @@ GrowingRange::~GrowingRange() {
 }
 
 void GrowingRange::leave_window() {
-    // Shared memory can lie at two places at once: at the front of the range and, instead of the old memory, in the
-    // window.
     AddressRange range(size_);
     range.claim(window_bytes);
-    void* const shared = mmap(nullptr, window_bytes, readable, MAP_SHARED | MAP_ANONYMOUS | MAP_POPULATE, -1, 0);
-    if (shared == MAP_FAILED) throw std::bad_alloc();
-    std::memcpy(shared, window_, window_bytes);
-    constexpr int there = MREMAP_MAYMOVE | MREMAP_FIXED;
-    if (mremap(shared, 0, window_bytes, there, range.data()) == MAP_FAILED ||
-        mremap(shared, window_bytes, window_bytes, there, window_) == MAP_FAILED) {
-        munmap(shared, window_bytes);
-        throw std::bad_alloc();
-    }
-    madvise(range.data(), window_bytes, MADV_POPULATE_WRITE);
+    if (!move_to_both(window_, range.data(), window_bytes)) throw std::bad_alloc();
     range_ = std::move(range);
 }
 
