@@ -151,28 +151,6 @@ const char* const invalid = "Invalid Date";
 
 }
 
-DateFields date_fields(double time) {
-    if (std::isnan(time)) return {nan, nan, nan, nan, nan, nan, nan};
-    const double day = std::floor(time / ms_per_day), in_day = time - day * ms_per_day;
-    double year = std::floor(day / 365.2425) + 1970;  // one off at most
-    if (DayFromYear(year) > day)
-        --year;
-    else if (DayFromYear(year + 1) <= day)
-        ++year;
-    const auto day_in_year = static_cast<int>(day - DayFromYear(year));
-    const int leap = is_leap_year(year);
-    int month = 11;
-    const auto first_day = [&] { return days_before_month[month] + (month > 1 ? leap : 0); };
-    while (first_day() > day_in_year) --month;
-    return {year,
-            static_cast<double>(month),
-            static_cast<double>(day_in_year - first_day() + 1),
-            std::floor(in_day / 3'600'000),
-            modulo(std::floor(in_day / 60'000), 60),
-            modulo(std::floor(in_day / 1000), 60),
-            modulo(in_day, 1000)};
-}
-
 double MakeDay(double year, double month, double date) {
     constexpr double farthest = 1e12;  // behind it no day has a time, and calculations would round
     if (!(std::abs(year) < farthest && std::abs(month) < farthest) || !std::isfinite(date)) return nan;

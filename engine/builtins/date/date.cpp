@@ -39,11 +39,10 @@ ThrowOr<double> time_of_value(Agent& agent, Value value, Gc gc) {
 
 /// 21.4.2.1 Date ( ...values )
 ThrowOr<> construct(Agent& agent, Value, Arguments arguments, Value new_target, Gc gc) {
-    const double now = current_time();
-    if (!new_target) return make_string(agent, ToDateString(now));
+    if (!new_target) return make_string(agent, ToDateString(current_time()));
     const Scoped target(agent, Object(new_target));
     DateHeapData record;
-    record.time = arguments.size() == 0   ? now
+    record.time = arguments.size() == 0   ? current_time()
                   : arguments.size() == 1 ? TRY(time_of_value(agent, arguments[0], gc))
                                           : TRY(time_of_arguments(agent, arguments, gc));
     const Object prototype = TRY(GetPrototypeFromConstructor(agent, *target, Intrinsic::DatePrototype, gc));
@@ -71,7 +70,8 @@ enum Field { Year, Month, Date, Hours, Minutes, Seconds, Milliseconds };
 
 template <Field field>
 ThrowOr<> get(Agent& agent, Value this_value, Arguments, Gc) {
-    return make_number(agent.heap, date_fields(TRY(this_time(agent, this_value)))[field]);
+    const double time = TRY(this_time(agent, this_value));
+    return time == time ? Value::integer(date_fields(time)[field]) : make_number(agent.heap, time);
 }
 ThrowOr<> get_day(Agent& agent, Value this_value, Arguments, Gc) {
     const double time = TRY(this_time(agent, this_value));
