@@ -86,6 +86,11 @@ ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name,
     return Binding{.kind = Binding::Global};
 }
 
+/// Sites of variables hold {0, hops and slot}.
+void remember_variable(const Binding& binding, Site& site) {
+    if ((binding.hops | binding.slot) < 1 << 16) site = {0, binding.hops << 16 | binding.slot};
+}
+
 Value& place_of(Agent& agent, const Binding& binding) { return agent.heap.slots[binding.environment][binding.slot]; }
 
 ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, bool or_undefined, Site& site, Gc gc) {
@@ -95,7 +100,7 @@ ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, b
             if (value.tag() == Tag::Environment)  // an import
                 value = agent.heap.slots[Slots(value.index())][imported_slot(value)];
             if (!value) return throw_uninitialised(agent, name);
-            if ((binding.hops | binding.slot) < 1 << 16) site = {0, binding.hops << 16 | binding.slot};
+            remember_variable(binding, site);
             return value;
         }
         case Binding::Property: {
@@ -121,28 +126,33 @@ ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, b
     return get_global_at(agent, name, or_undefined, site, gc);
 }
 
-/// What a name was bound to here before; word 0: look in full. The scopes around an instruction are always the same, so
-/// only what `with` and sloppy evals add can come between. A site of a variable holds {0, hops and slot}.
-Value remembered_name(Agent& agent, PropertyKey name, Site site) {
+/// Where a name was bound here before: in an environment, or 0 for a global. None: look in full. The scopes around an
+/// instruction are always the same, so only what `with` and sloppy evals add can come between.
+std::optional<Slots> remembered_environment(Agent& agent, PropertyKey name, Site site) {
     const bool variable = !site.shape && site.slot;
-    const Value global = variable ? Value() : remembered_global(agent, agent.realm(), site);
-    Slots environment = variable || global ? agent.frame->environment : Slots();
+    if (!variable && site.shape != agent.realm().global_epoch) return {};
+    Slots environment = agent.frame->environment;
     for (std::uint32_t hops = 0; environment; environment = outer_environment(agent.heap, environment), ++hops) {
-        const Value* slots = agent.heap.slots[environment];
-        if (variable && hops == site.slot >> 16) {
-            const Value value = slots[site.slot & 0xFFFF];
-            return value.tag() == Tag::Environment ? Value() : value;  // an import
-        }
+        if (variable && hops == site.slot >> 16) return environment;
         const EnvironmentKind kind = environment_kind(agent.heap, environment);
         if (kind == EnvironmentKind::With) return {};
-        if (kind == EnvironmentKind::Named && slots[2] &&
-            lookup_own(agent, Object(slots[2]), name).kind != PropertySlot::Absent)
-            return {};
+        const Value added = kind == EnvironmentKind::Named ? agent.heap.slots[environment][2] : Value();
+        if (added && lookup_own(agent, Object(added), name).kind != PropertySlot::Absent) return {};
     }
-    return global;
+    return environment;
 }
 
-ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey name, Value value, bool strict, Gc gc) {
+/// What a name is bound to, if that is remembered; else word 0.
+Value remembered_name(Agent& agent, PropertyKey name, Site site) {
+    const auto environment = remembered_environment(agent, name, site);
+    if (!environment) return {};
+    if (!*environment) return remembered_global(agent, agent.realm(), site);
+    const Value value = agent.heap.slots[*environment][site.slot & 0xFFFF];
+    return value.tag() == Tag::Environment ? Value() : value;  // an import
+}
+
+ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey name, Value value, bool strict,
+                            Site& site, Gc gc) {
     switch (binding.kind) {
         case Binding::Variable: {
             Value& place = place_of(agent, binding);
@@ -168,10 +178,7 @@ ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey na
             if (TRY(set(agent, *object, name, *kept, *object, gc)) || !strict) return {};
             return agent.throw_type_error("Could not set property '" + text(agent, name) + "'.");
         }
-        default: {
-            Site unused;
-            return put_global_at(agent, name, value, strict, unused, gc);
-        }
+        default: return put_global_at(agent, name, value, strict, site, gc);
     }
 }
 
@@ -315,7 +322,8 @@ ThrowOr<> get_name(Agent& agent, PropertyKey name, bool or_undefined, Site& site
 ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc) {
     const Scoped kept(agent, value);
     const Binding binding = TRY(find_binding(agent, environment, name, gc));
-    return write_binding(agent, binding, name, *kept, strict, gc);
+    Site unused;
+    return write_binding(agent, binding, name, *kept, strict, unused, gc);
 }
 
 /// 9.1.1.3.1 BindThisValue, for a constructor that has handed `this` to a direct eval.
@@ -340,49 +348,66 @@ ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Si
     return {};
 }
 
-// Where a name was found, in one word: an import_reference() for a variable, the object of a `with` or of eval's
-// variables, undefined for a global, null for one that doesn't exist.
+// Where a name was found, in one word: an import_reference() for a variable, whose lowest two bits say whether it is
+// constant and silent; the object of a `with` or of eval's variables, undefined for a global, null for one that doesn't
+// exist.
 
-ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc) {
+ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Site& site, Gc gc) {
+    if (const auto environment = remembered_environment(agent, name, site)) {
+        *place = *environment ? Value(import_reference(*environment, (site.slot & 0xFFFF) << 2)) : undefined;
+        return {};
+    }
     const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
     switch (binding.kind) {
-        case Binding::Variable: *place = Value(import_reference(binding.environment, binding.slot)); break;
-        case Binding::Property: *place = binding.object; break;
-        default: {
-            const RealmRecord& realm = agent.realm();
-            const bool exists = position_of(agent.heap, agent.heap[realm.global_lexicals].shape, name) ||
-                                TRY(HasProperty(agent, realm.global_object, name, gc));
-            *place = exists ? undefined : null;
+        case Binding::Variable: {
+            const std::uint32_t slot = binding.slot << 2 | binding.silent << 1 | binding.constant;
+            *place = Value(import_reference(binding.environment, slot));
+            if (!binding.constant) remember_variable(binding, site);
+            return {};
         }
+        case Binding::Property: *place = binding.object; return {};
+        default: break;
+    }
+    const RealmRecord& realm = agent.realm();
+    *place = undefined;
+    if (position_of(agent.heap, agent.heap[realm.global_lexicals].shape, name) ||
+        lookup_own(agent, realm.global_object, name).kind != PropertySlot::Absent) {
+        site = {realm.global_epoch, 0};
+    } else if (!TRY(HasProperty(agent, realm.global_object, name, gc))) {
+        *place = null;
     }
     return {};
 }
 
 namespace {
 
-Binding resolved_binding(Agent& agent, Value where, PropertyKey name) {
+Binding resolved_binding(Value where) {
     if (where.is_object()) return {.kind = Binding::Property, .with = true, .object = Object(where)};
     if (where.tag() != Tag::Environment) return {.kind = Binding::Global};
-    const Slots environment(where.index());
-    Binding binding{.kind = Binding::Variable, .environment = environment, .slot = imported_slot(where)};
-    // Only the scope knows whether it is a constant.
-    const String key = key_text(agent, name);
-    if (const auto* symbol = find_symbol(agent, environment, text_of(agent, key))) note_constant(binding, *symbol);
-    return binding;
+    const std::uint32_t slot = imported_slot(where);
+    return {.kind = Binding::Variable,
+            .constant = (slot & 1) != 0,
+            .silent = (slot & 2) != 0,
+            .environment = Slots(where.index()),
+            .slot = slot >> 2};
 }
 
 }
 
-ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Gc gc) {
-    Site unused;
-    return read_binding(agent, resolved_binding(agent, where, name), name, false, unused, gc);
+// The sites remember globals.
+ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Site& site, Gc gc) {
+    if (where.is_undefined()) {
+        if (const Value known = remembered_global(agent, agent.realm(), site)) return known;
+    }
+    return read_binding(agent, resolved_binding(where), name, false, site, gc);
 }
 
-ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc) {
+ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Site& site, Gc gc) {
+    if (where.is_undefined() && put_remembered_global(agent, agent.realm(), value, site)) return {};
     const bool strict = is_strict(*agent.frame);
     if (where.is_null() && strict)
         return throw_reference_error(agent, "Cannot assign to undeclared variable '", name, "'.");
-    return write_binding(agent, resolved_binding(agent, where, name), name, value, strict, gc);
+    return write_binding(agent, resolved_binding(where), name, value, strict, site, gc);
 }
 
 ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name, Gc gc) {

@@ -207,9 +207,9 @@ const syntax::Symbol* find_symbol(const Agent& agent, Slots environment, std::st
 ThrowOr<> get_name(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc);
 ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc);
 ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Site& site, Gc gc);
-ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Gc gc);
-ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Gc gc);
-ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Gc gc);
+ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Site& site, Gc gc);
+ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Site& site, Gc gc);
+ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Site& site, Gc gc);
 ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name, Gc gc);
 Threw throw_uninitialised_name(Agent& agent);
 Threw throw_assigned_too_early(Agent& agent, PropertyKey name);

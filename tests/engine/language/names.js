@@ -32,6 +32,12 @@ function* shadowing() { yield () => global; yield eval("var global = 'late'"); }
 show("shadowed later", () => { const steps = shadowing(), read = steps.next().value, before = [read(), read()]; steps.next(); return [...before, read()].join(); });
 function further(code) { let near = "out"; return (() => (function () { const read = () => near, before = read(); eval(code); return before + read(); })())(); }
 show("a variable further out", () => ["", "var other", "var near = 'own'", "near = 'set'"].map(further).join());
+function writer(code) { let near = 0; return (() => (function () { const add = () => (near += 1, near = near * 2), before = add() + add(); eval(code); return [before, add(), near]; })())(); }
+show("written further out", () => ["", "var other", "var near = 5"].map(writer).join(" "));
+show("constants written in eval", () => { const fixed = 1; return eval("[1, 2].map(() => { try { fixed += 1; } catch (error) { return error.name + fixed; } })"); });
+show("own name written in eval", function self() { for (let i = 0; i < 2; i++) eval("self = 1; self += 1"); return typeof self; });
+var counter = 0;
+show("globals written in eval", () => { const add = eval("() => { counter += 1; counter = counter * 2; }"); add(), add(); Object.defineProperty(globalThis, "counter", { writable: false }); add(); return counter; });
 show("with", () => { with (scope) { inner = 5; return [inner, hidden, method(), lexical].join(); } });
 show("with and closures", () => { const all = []; for (let i = 0; i < 2; i++) with ({ i }) all.push(() => i); return all.map((f) => f()).join(); });
 show("with over null", () => { with (null) { } });
