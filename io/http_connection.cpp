@@ -1,6 +1,7 @@
 #include "io/http_connection.h"
 
 #include <algorithm>
+#include <atomic>
 
 #include "support/content_coding.h"
 #include "support/memory.h"
@@ -14,7 +15,11 @@ constexpr std::size_t longest_response_head = 1024 * 1024;
 constexpr std::size_t decoded_at_once = 8 * 1024;  // a small piece may become a thousand times as long
 constexpr int most_interim_responses = 100;
 constexpr int most_lines = 2000;  // of a head: a script that asks for each of them takes time by their square
+constexpr std::size_t short_request = 64 * 1024;
 constexpr std::string_view no_head = "Invalid or empty HTTP response (no status line)";
+
+/// How much has come of all requests that are not whole yet.
+constinit std::atomic<std::size_t> arriving_in_all = 0;
 
 std::unexpected<IoError> fail(std::string_view text) {
     return std::unexpected(IoError{io_code::other, std::string(text)});
@@ -40,9 +45,16 @@ Async<Io<bool>> HttpConnection::read_more(std::size_t most) {
     Io<std::string> bytes = co_await stream->read(most);
     if (!bytes) co_return std::unexpected(std::move(bytes.error()));
     if (bytes->empty()) co_return false;
+    if (has_client) {
+        arriving_ += bytes->size();
+        const std::size_t in_all = arriving_in_all += bytes->size();
+        if (in_all > most_in_all_ && arriving_ > short_request) co_return fail("Too many long requests");
+    }
     input_.empty() ? input_.swap(*bytes) : void(input_ += *bytes);
     co_return true;
 }
+
+void HttpConnection::forget_arriving() { arriving_in_all -= std::exchange(arriving_, 0); }
 
 /// The text of the next head. It fails if the input ends before, is longer than `most`, or has too many lines.
 Async<Io<std::string>> HttpConnection::next_head(std::size_t most) {
@@ -69,9 +81,10 @@ Async<Io<std::string>> HttpConnection::next_head(std::size_t most) {
     }
 }
 
-Async<std::optional<HttpRequestMessage>> HttpConnection::next_request() {
+Async<Io<std::optional<HttpRequestMessage>>> HttpConnection::next_request(std::size_t most_in_all) {
     const auto self = shared_from_this();
     has_client = true;
+    most_in_all_ = most_in_all;
     Io<std::string> text = co_await next_head(most_request_bytes);
     if (!text) co_return std::nullopt;
     std::optional<HttpHead> head = parse_http_request(*std::move(text));
@@ -96,6 +109,7 @@ Async<std::optional<HttpRequestMessage>> HttpConnection::next_request() {
     }
     if (state == HttpBodyReader::State::Corrupt) co_return std::nullopt;
     if (!request.body.empty() && !may_have_body(request.head)) co_return std::nullopt;
+    forget_arriving();
     request.stays = !framing->closes && request.head.keeps_alive();
     co_return std::move(request);
 }

@@ -20,13 +20,15 @@ struct HttpRequestMessage {
 class HttpConnection : public std::enable_shared_from_this<HttpConnection> {
 public:
     explicit HttpConnection(std::shared_ptr<Stream> stream) : stream(std::move(stream)) {}
+    ~HttpConnection() { forget_arriving(); }
 
     const std::shared_ptr<Stream> stream;
 
     // --- Servers
 
-    /// The next request, whole; none when the peer has ended, or sent what has to be refused.
-    Async<std::optional<HttpRequestMessage>> next_request();
+    /// The next request, whole; none when the peer has ended, or sent what has to be refused. That is also a long one
+    /// while all that are still arriving in this process take more than `most_in_all` bytes.
+    Async<Io<std::optional<HttpRequestMessage>>> next_request(std::size_t most_in_all);
     /// Whether it is a server's.
     bool has_client = false;
 
@@ -48,11 +50,13 @@ public:
 
 private:
     Async<Io<bool>> read_more(std::size_t most);
+    void forget_arriving();
     Async<Io<std::string>> next_head(std::size_t most);
     void begin_body(HttpFraming framing);
     Io<> decode(std::string& output, bool last);
 
-    std::string input_;  // has arrived and belongs to nobody yet
+    std::string input_;                           // has arrived and belongs to nobody yet
+    std::size_t arriving_ = 0, most_in_all_ = 0;  // of a request: how much has come so far; see next_request()
     HttpFraming framing_;
     std::optional<HttpBodyReader> reader_;
     std::unique_ptr<Decompressor> decoder_;

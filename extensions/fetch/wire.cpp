@@ -76,9 +76,10 @@ ThrowOr<> to_value(Agent& agent, const HttpHead& head) {
 
 namespace {
 
-Async<std::optional<HttpRequestMessage>> next_request(Agent& agent, HttpConnections& connections, OpenStreams& streams,
-                                                      U32 id) {
-    return connection_of(agent, connections, streams, id)->next_request();
+Async<Io<std::optional<HttpRequestMessage>>> next_request(Agent& agent, HttpConnections& connections,
+                                                          OpenStreams& streams, U32 id) {
+    const auto most_in_all = static_cast<std::size_t>(agent.heap.limit());
+    return connection_of(agent, connections, streams, id)->next_request(most_in_all);
 }
 
 Async<Io<>> answer(Io<> result) { co_return result; }
