@@ -61,11 +61,13 @@ export const __shouldResponseToRequestBeBlockedAsMixedContent = (request, respon
 
 // --- Subresource Integrity
 
+/// Digests may also be written in the alphabet for URLs: passed over, they would protect nothing.
 const parseIntegrity = text => {
     const entries = new List();
     for (const expression of text.trim().split(/\s+/)) {
-        const [, algorithm, value] = /^(sha256|sha384|sha512)-([A-Za-z0-9+/]+=*)(?:\?|$)/i.exec(expression) ?? [];
-        if (value) entries.push({ algorithm: algorithm.toLowerCase(), value });
+        const [, algorithm, value] = /^(sha256|sha384|sha512)-([\w+/-]+=*)(?:\?|$)/i.exec(expression) ?? [];
+        if (!value) continue;
+        entries.push({ algorithm: algorithm.toLowerCase(), value: value.replaceAll("-", "+").replaceAll("_", "/") });
     }
     const strongest = ["sha512", "sha384", "sha256"].find(name => entries.some(entry => entry.algorithm === name));
     return entries.filter(entry => entry.algorithm === strongest);

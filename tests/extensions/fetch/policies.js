@@ -57,6 +57,8 @@ const hello = { type: "basic", body: new TextEncoder().encode("hello") };
 const right = "sha256-LPJNul+wow4m6DsqxbninhsWHlwfp0JecwQzYpOLmCQ=";
 for (const [integrity, body, wanted] of [
     [right, hello, true],
+    [right.replace("+", "-"), hello, true],
+    [right.replace("+", "-"), { type: "cors" }, false],
     [`${right}?x md5-abc`, hello, true],
     ["md5-abc", hello, true],
     [right.slice(0, -1), { type: "cors" }, false],
