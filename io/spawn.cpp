@@ -189,9 +189,9 @@ Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child)
     co_return take_end(child->process).value_or(ExitStatus{1, ""});  // none: somebody else has taken it
 }
 
-Async<LargeString> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most) {
+Async<Io<LargeString>> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most) {
     LargeString text(std::string_view(pipe.read).substr(0, most));
-    if (!pipe.end) co_return text;
+    if (!pipe.end) co_return std::move(text);
     asio::posix::stream_descriptor stream(channel.context(), pipe.end.release());
     std::vector<char> part(1 << 16);
     std::size_t size = 0;
@@ -205,7 +205,7 @@ Async<LargeString> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t mos
         });
         text.append(part.data(), std::min(size, most - text.size()));
     } while (size > 0);
-    co_return text;
+    co_return std::move(text);
 }
 
 int signal_number(std::string_view name) {

@@ -59,7 +59,7 @@ using LargeString = std::basic_string<char, std::char_traits<char>, LargeAllocat
 /// Waits for the end of a child. Only once.
 Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child);
 /// Reads a pipe to its end and keeps up to `most` bytes. A stream without a pipe gives "".
-Async<LargeString> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most);
+Async<Io<LargeString>> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most);
 
 /// "SIGKILL": its number; SIGTERM's for a name that the system doesn't know.
 int signal_number(std::string_view name);

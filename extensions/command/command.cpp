@@ -95,25 +95,31 @@ Io<Child> start(IoChannel& channel, const Command& command) {
 
 // --- Programs that run to their end
 
-/// Reads all output and waits for the end.
-Async<ProgramResult> collect_output(IoChannel& channel, std::shared_ptr<Child> child, std::array<bool, 3> told) {
+/// Reads all output and waits for the end. It fails where there is no memory for the output.
+Async<Io<ProgramResult>> collect_output(IoChannel& channel, std::shared_ptr<Child> child, std::array<bool, 3> told) {
     constexpr std::size_t most = quor::max_string_bytes + 1;  // more than a script can be given
     child->pipes[0].end.close();
-    Async<LargeString> output = read_pipe(channel, std::move(child->pipes[1]), told[1] ? most : 0);
-    Async<LargeString> errors = read_pipe(channel, std::move(child->pipes[2]), told[2] ? most : 0);
+    Async<Io<LargeString>> output = read_pipe(channel, std::move(child->pipes[1]), told[1] ? most : 0);
+    Async<Io<LargeString>> errors = read_pipe(channel, std::move(child->pipes[2]), told[2] ? most : 0);
     Async<ExitStatus> end = wait_for_end(channel, child);
+    Io<LargeString> written = co_await std::move(output);
+    Io<LargeString> complained = co_await std::move(errors);
     ProgramResult result;
-    result.output = co_await std::move(output);
-    result.errors = co_await std::move(errors);
     result.end = co_await std::move(end);
-    co_return result;
+    if (!written) co_return std::unexpected(written.error());
+    if (!complained) co_return std::unexpected(complained.error());
+    result.output = *std::move(written), result.errors = *std::move(complained);
+    co_return std::move(result);
 }
 
 Async<Outcome<ProgramResult>> run_program(IoChannel& channel, Command command) {
     Io<Child> child = start(channel, command);
     if (!child) co_return std::unexpected(start_failure(command, "output", child.error()));
-    Async<ProgramResult> result = collect_output(channel, std::make_shared<Child>(*std::move(child)), command.told);
-    co_return co_await std::move(result);
+    Async<Io<ProgramResult>> collecting =
+        collect_output(channel, std::make_shared<Child>(*std::move(child)), command.told);
+    Io<ProgramResult> result = co_await std::move(collecting);
+    if (!result) co_return std::unexpected(start_failure(command, "output", result.error()));
+    co_return *std::move(result);
 }
 
 Async<Outcome<ProgramResult>> program_output(Agent& agent, Text program, Text options) {
@@ -185,19 +191,20 @@ Async<Outcome<ProgramResult>> wait_for_child(Agent& agent, std::string id_text, 
     if (!id) co_return std::unexpected("Error: Invalid process ID");
     const auto child = claim_child(storage<Children>(agent), *id);
     if (!child) co_return std::unexpected(child.error());
-    ProgramResult result;
+    Io<ProgramResult> result = ProgramResult();
     if (with_output) {
-        Async<ProgramResult> all = collect_output(channel, *child, {false, true, true});
-        result = co_await std::move(all);
+        Async<Io<ProgramResult>> collecting = collect_output(channel, *child, {false, true, true});
+        result = co_await std::move(collecting);
     } else {
         // The child may write more than a pipe holds, and its own children may do so even later.
         for (const int stream : {1, 2}) read_pipe(channel, std::move((*child)->pipes[stream]), 0).detach();
         (*child)->pipes[0].end.close();
         Async<ExitStatus> end = wait_for_end(channel, *child);
-        result.end = co_await std::move(end);
+        result->end = co_await std::move(end);
     }
     storage<Children>(agent).running.erase(*id);
-    co_return result;
+    if (!result) co_return std::unexpected("Error: " + result.error().text);
+    co_return *std::move(result);
 }
 Async<Outcome<ProgramResult>> child_output(Agent& agent, Text id) { return wait_for_child(agent, std::move(id), true); }
 

@@ -43,17 +43,26 @@ export class Control {
 
 // --- Connections
 
+const decodePercent = text => {
+    try {
+        return decodeURIComponent(text);
+    } catch {  // a password with a plain "%"
+        return text;
+    }
+};
 const proxyFor = (protocol, hostname, port) => {
     const text = ops.internal_fetch_resolve_proxy(protocol, withoutBrackets(hostname), port);
     if (!text) return null;
+    let proxy;
     try {
-        const proxy = new URL(text), { username, password } = proxy;
-        if (!username && !password) return { proxy, login: "" };
-        const login = btoa(`${decodeURIComponent(username)}:${decodeURIComponent(password)}`);
-        return { proxy, login: `Proxy-Authorization: Basic ${login}\r\n` };
+        proxy = new URL(text.includes("://") ? text : `http://${text}`);  // "localhost:3128" is usual
     } catch {
         return null;
     }
+    const { username, password } = proxy;
+    if (!username && !password) return { proxy, login: "" };
+    const login = btoa(`${decodePercent(username)}:${decodePercent(password)}`);
+    return { proxy, login: `Proxy-Authorization: Basic ${login}\r\n` };
 };
 
 /// Has a proxy open a tunnel to the host, and encrypts it.

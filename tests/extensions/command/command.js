@@ -1,7 +1,8 @@
 import { check } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 import { ChildProcess, Command } from "quillmere:command";
-import { existsSync, readDirSync, readTextFileSync, symlinkSync } from "quillmere:fs";
+import { existsSync, readDirSync, readTextFileSync, symlinkSync, writeTextFileSync } from "quillmere:fs";
+import { execPath } from "quillmere:process";
 
 const shell = (script, options) => new Command("sh", { args: ["-c", script], ...options });
 const missing = "No such file or directory (os error 2)", invalid = "Invalid argument (os error 22)";
@@ -80,6 +81,16 @@ await withFolder(folder => {
     symlinkSync("/bin/echo", `${folder}/mine`);
     const mine = new Command("mine", { args: ["\uD800"], env: { PATH: `/no/such/folder:${folder}` } });
     check(() => mine.outputSync().stdout, "\uFFFD\n");
+});
+
+// Where there is no memory for what a program writes, the call has failed. (Sanitizers take much of the address space.)
+if (!execPath().includes("build-checked")) await withFolder(folder => {
+    writeTextFileSync(`${folder}/child.js`, `
+        import { Command } from "quillmere:command";
+        const output = new Command("head", { args: ["-c", "600M", "/dev/zero"] }).output();
+        console.log(await output.catch(error => error));`);
+    const run = shell(`ulimit -v 1500000; '${execPath()}' run '${folder}/child.js'`);
+    check(() => run.outputSync().stdout, "Error: Command 'head' error during output: Cannot allocate memory (os error 12)\n");
 });
 
 // Children at once

@@ -1,4 +1,5 @@
 // fetch() against a server that sends just the given bytes, and what it asks for.
+import { env } from "quillmere:process";
 import { check } from "../fixtures/check.js";
 
 const ops = __quillmere__, listener = JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
@@ -43,6 +44,7 @@ const pages = {
     "/two-reasons": ["HTTP/1.1 200 OK\nX-B: b\r\nContent-Length: 0\r\n\r\n"],
     "/silent": [stay],
     "/too-much": ["HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nokHTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nevil", stay],
+    "http://no.test/": ["HTTP/1.1 200 OK\r\nContent-Length: 7\r\n\r\nproxied"],
     "/elsewhere": [`HTTP/1.1 307 Repeat\r\nLocation: http://localhost:${listener.localAddr.split(":")[1]}/end\r\n\r\n`],
 };
 const requests = [];
@@ -213,4 +215,11 @@ for (const [url, options, cause] of [
     ["localhost:8080/x", {}, "Addresses that begin with localhost: can't be fetched"],
     [`${address}/moved`, { redirect: "error" }, "The server redirects"],
 ]) await check(() => reasonOf(fetch(url, options)), `TypeError: Network error < Error: ${cause}`);
+
+// No spelling of a proxy has requests pass it by.
+for (const proxy of [listener.localAddr, `http://me:100%@${listener.localAddr}`]) {
+    env.set("HTTP_PROXY", proxy);
+    await check(async () => (await fetch("http://no.test/")).text(), "proxied", proxy);
+}
+check(() => requests.at(-1).includes("|Proxy-Authorization: Basic bWU6MTAwJQ==|"), true);
 ops.tcp_listener_close(`${listener.resourceId}`);
