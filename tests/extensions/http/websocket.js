@@ -1,4 +1,5 @@
 // Both ends of WebSockets, in one program.
+import { readTextFileSync } from "quillmere:fs";
 import { serve, upgradeWebSocket } from "quillmere:http";
 import { check } from "../fixtures/check.js";
 
@@ -75,8 +76,9 @@ socket.close();
 check(() => socket.readyState, WebSocket.CLOSED);
 
 /// Frames as they stand on the wire, against a server's socket.
-const speakTo = async (path, frames, silence = 0) => {
-    const ops = __quillmere__, id = `${JSON.parse(await ops.tcp_connect_async("127.0.0.1", `${port}`)).resourceId}`;
+const speakTo = async (path, frames, readsAtOnce = true) => {
+    const ops = __quillmere__, { resourceId, localAddr } = JSON.parse(await ops.tcp_connect_async("127.0.0.1", `${port}`));
+    const id = `${resourceId}`;
     const ask = `GET ${path} HTTP/1.1\r\nUpgrade: WebSocket\r\nConnection: x, upgrade\r\nSec-WebSocket-Key: dGhlIHNhbXBsZSBub25jZQ==\r\n\r\n`;
     await ops.tcp_write_async(id, ask);
     let head = "";
@@ -84,7 +86,9 @@ const speakTo = async (path, frames, silence = 0) => {
     check(() => head, "HTTP/1.1 101 Switching Protocols\r\nUpgrade: websocket\r\nConnection: Upgrade\r\n"
         + "Sec-WebSocket-Accept: s3pPLMBiTxaQ9kYGzzhZRbK+xOo=\r\n\r\n");
     for (const byte of frames.join("").match(/../g)) await ops.tcp_write_async_hex(id, byte);
-    await ops.internal_sleep(silence);
+    const hex = number => `0100007F:${(+number).toString(16).toUpperCase().padStart(4, "0")}`;
+    const end = ` ${hex(port)} ${hex(localAddr.split(":")[1])} `;  // the server's, as the system lists it
+    while (!readsAtOnce && readTextFileSync("/proc/net/tcp").includes(end)) await ops.internal_sleep(50);
     let reply = "";
     for (let more; (more = await ops.tcp_read_async_hex(id, "100000").catch(() => ""));) reply += more;
     ops.tcp_close(id);
@@ -100,7 +104,7 @@ await check(() => speak("8101" + "61"), closing(1002, masked));
 await check(() => speak(`82ff${"00".repeat(3)}01${"00".repeat(4)}${mask}`), closing(1009, tooLong));
 // Nobody keeps a connection by not answering a close frame, or by not reading.
 await check(() => speakTo("/quiet", [`8185${mask}6c65617665`]), closing(3001, "left"));
-await check(async () => (await speakTo("/quiet", [`8184${mask}6d756368`], 7000)).length < much, true);
+await check(async () => (await speakTo("/quiet", [`8184${mask}6d756368`], false)).length / 2 < much, true);
 await check(() => answered, "message");
 quiet.close();
 __quillmere__.tcp_listener_close("0");  // so serve() ends
