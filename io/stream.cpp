@@ -199,8 +199,10 @@ Async<Io<>> Stream::write(std::string bytes) {
         if (attempt.error) co_return std::unexpected(*std::move(attempt.error));
         if (closed_) co_return canceled();
         waits_since = std::chrono::steady_clock::now();
+        unsent = bytes.size() - sent;
         co_await socket_->ready(attempt.waits_for);
         waits_since.reset();
+        unsent = 0;
     }
     co_return Io<>();
 }

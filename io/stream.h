@@ -61,6 +61,8 @@ public:
     Address local, remote;
     /// Since when it waits for the peer to send or to take something.
     std::optional<IoChannel::Time> waits_since;
+    /// Of the write that waits: how much the system has not taken yet.
+    std::size_t unsent = 0;
 
 private:
     /// What one try to receive or send came to.

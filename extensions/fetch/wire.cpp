@@ -76,32 +76,62 @@ ThrowOr<> to_value(Agent& agent, const HttpHead& head) {
 
 namespace {
 
+/// What may wait in memory for clients: of requests that are arriving, and of answers that nobody takes.
+std::size_t most_for_peers(const Agent& agent) { return static_cast<std::size_t>(agent.heap.limit() / 2); }
+
 Async<Io<std::optional<HttpRequestMessage>>> next_request(Agent& agent, HttpConnections& connections,
                                                           OpenStreams& streams, U32 id) {
-    const auto most_in_all = static_cast<std::size_t>(agent.heap.limit());
-    return connection_of(agent, connections, streams, id)->next_request(most_in_all);
+    return connection_of(agent, connections, streams, id)->next_request(most_for_peers(agent));
+}
+
+/// Closes the connection whose client has been silent longest: it neither sends its request nor takes its answer.
+/// `with_answer`: only the latter counts. False: there is none.
+bool close_idle(HttpConnections& connections, OpenStreams& streams, Flag with_answer) {
+    const auto since = [&](const auto& entry) {
+        const HttpConnection& connection = *entry.second.connection;
+        const bool counts = connection.has_client && (connection.stream->unsent > 0 || !with_answer);
+        return (counts ? connection.stream->waits_since : std::nullopt).value_or(Clock::time_point::max());
+    };
+    const auto longest = std::ranges::min_element(connections.by_id, {}, since);
+    if (longest == connections.by_id.end() || since(*longest) == Clock::time_point::max()) return false;
+    if (const auto stream = streams.table.remove(longest->first)) (*stream)->close();
+    connections.by_id.erase(longest);
+    return true;
 }
 
 Async<Io<>> answer(Io<> result) { co_return result; }
 /// Writes, and makes a promise only when that takes time.
-ThrowOr<> send(Agent& agent, const std::shared_ptr<Stream>& stream, std::string bytes) {
-    Async<Io<>> writing = stream->write(std::move(bytes));
-    if (!writing.await_ready()) return to_value(agent, std::move(writing));
+ThrowOr<> send(Agent& agent, HttpConnections& connections, OpenStreams& streams, std::uint32_t id, std::string bytes) {
+    const bool is_long = bytes.size() > 64 * 1024;
+    Async<Io<>> writing = find_stream(agent, streams, id)->write(std::move(bytes));
+    if (!writing.await_ready()) {
+        // Clients get long answers for short requests, and may leave them lying here.
+        const auto unsent = [&] {
+            std::size_t all = 0;
+            for (const auto& [id, open] : connections.by_id) {
+                if (open.connection->has_client) all += open.connection->stream->unsent;
+            }
+            return all;
+        };
+        while (is_long && unsent() > most_for_peers(agent) && close_idle(connections, streams, Flag{true})) {}
+        return to_value(agent, std::move(writing));
+    }
     Io<> written = writing.await_resume();
     return written ? quor::undefined : to_value(agent, answer(std::move(written)));
 }
-ThrowOr<> http_send(Agent& agent, OpenStreams& streams, U32 id, Text message, Value body, GivenText tail) {
+ThrowOr<> http_send(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id, Text message, Value body,
+                    GivenText tail) {
     const std::string text = body.is_string() ? quor::to_utf8(agent, quor::String(body)) : std::string();
     const std::string_view content = body.is_string() ? text : bytes_of(agent, body).text();
     if (tail) message.append("Content-Length: ").append(std::to_string(content.size())).append("\r\n").append(*tail);
     message += content;
-    return send(agent, find_stream(agent, streams, id), std::move(message));
+    return send(agent, connections, streams, id, std::move(message));
 }
-ThrowOr<> http_send_chunk(Agent& agent, OpenStreams& streams, U32 id, Bytes bytes) {
+ThrowOr<> http_send_chunk(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id, Bytes bytes) {
     char size[20];
     std::string chunk(size, std::to_chars(size, std::end(size), bytes.size(), 16).ptr);
     chunk.append("\r\n").append(bytes.text()).append("\r\n");
-    return send(agent, find_stream(agent, streams, id), std::move(chunk));
+    return send(agent, connections, streams, id, std::move(chunk));
 }
 
 Async<Io<HttpHead>> next_response(Agent& agent, HttpConnections& connections, OpenStreams& streams, U32 id,
@@ -168,21 +198,6 @@ void http_close(Agent& agent, HttpConnections& connections, OpenStreams& streams
         if (const auto stream = rest.lock()) stream->close();
     });
     close_politely(*stream).detach();
-}
-
-/// Closes the connection whose client has been silent longest: it neither sends its request nor takes its answer.
-/// False: there is none.
-bool close_idle(HttpConnections& connections, OpenStreams& streams) {
-    const auto since = [](const auto& entry) {
-        const HttpConnection& connection = *entry.second.connection;
-        return connection.has_client ? connection.stream->waits_since.value_or(Clock::time_point::max())
-                                     : Clock::time_point::max();
-    };
-    const auto longest = std::ranges::min_element(connections.by_id, {}, since);
-    if (longest == connections.by_id.end() || since(*longest) == Clock::time_point::max()) return false;
-    if (const auto stream = streams.table.remove(longest->first)) (*stream)->close();
-    connections.by_id.erase(longest);
-    return true;
 }
 
 bool is_gone(Agent& agent, OpenStreams& streams, U32 id, Flag or_ended) {
