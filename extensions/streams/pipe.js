@@ -19,7 +19,8 @@ export const pipe = (source, destination, options, start = undefined) => {
     const signals = signal !== undefined && load("quillmere:internal/web/abort");
     const isAborted = signals && signals.internal_abort_signal_aborted(signal);
     if (source.reader || destination.writer) throw new TypeError("Cannot pipe locked streams");
-    const reader = acquireReader(source, false), writer = acquireWriter(destination);
+    const writer = acquireWriter(destination);
+    let reader = acquireReader(source, false);
     source.disturbed = true;
 
     let shutdown, waiting, reading = false, sourceClosed = false, lastWrite = resolved();
@@ -31,10 +32,10 @@ export const pipe = (source, destination, options, start = undefined) => {
     const wake = value => resolve(waiting, value), fail = reason => reject(waiting, reason);
     /// Waits for the promise, but no longer than until the shutdown.
     const wait = promise => {
-        if (shutdown) return upon(promise);
         if (isSettled(promise)) return promise;
         waiting = newPromise(false);
         upon(promise, wake, fail);
+        if (shutdown) wake();
         return waiting;
     };
 
@@ -62,9 +63,18 @@ export const pipe = (source, destination, options, start = undefined) => {
             if (desiredWrite(destination) <= 0) await wait(writer.ready);
             if (shutdown) return;
             reading = true;
-            const result = await wait(readDefault(reader));
+            const read = readDefault(reader);
+            let result = await wait(read);
             reading = false;
-            if (shutdown) return;
+            if (!result) {
+                // Shut down: a chunk that has come is written all the same, later ones stay in the source.
+                if (!isSettled(read)) {
+                    releaseReader(reader);
+                    reader = acquireReader(source, false);
+                    return;
+                }
+                result = await read;
+            }
             if (result.done) {
                 stopWith("close");
                 return;

@@ -101,3 +101,26 @@ const endless = log => new ReadableStream({
     check(() => log.join(), "abort stop,cancel stop,abort early");
     await check(() => endless(log).pipeTo(sink(log), { signal: {} }), "TypeError: Expected an AbortSignal");
 }
+
+// A chunk that has been read is written, whatever ends the pipe meanwhile. One that comes later stays in the source.
+for (const end of ["abort", "error"]) {
+    const log = [], stop = new AbortController(), kept = { preventAbort: true, preventCancel: true };
+    let source, written;
+    const readable = new ReadableStream({ start(controller) { source = controller; } });
+    const writable = sink(log, { write: chunk => new Promise(resolve => { written = () => resolve(log.push(chunk)); }) });
+    const piped = check(() => readable.pipeTo(writable, { ...kept, signal: stop.signal }), "end");
+    await settle();
+    source.enqueue(1);
+    end === "abort" ? stop.abort("end") : source.error("end");
+    await settle();
+    if (end === "abort") source.enqueue(2);
+    written();
+    await piped;
+    check(() => log.join(), "1", end);
+    if (end === "abort") await check(async () => (await readable.getReader().read()).value, 2);
+}
+{
+    const stop = new AbortController();
+    const source = new ReadableStream({ pull() { stop.abort("stop"); } }, { highWaterMark: 0 });
+    await check(() => source.pipeTo(new WritableStream(), stop), "stop");
+}
