@@ -14,8 +14,8 @@ const makeBoundary = () => {
     return boundary;
 };
 
-/// A name between quotation marks. Line breaks would end the header.
-const quote = name => `"${name.replace(/["\r\n]/g, found => found === '"' ? '\\"' : found === "\r" ? "%0D" : "%0A")}"`;
+/// A name between quotation marks. Such marks and line breaks within it would end it, or the header.
+const quote = name => `"${name.replace(/["\r\n]/g, found => found === '"' ? "%22" : found === "\r" ? "%0D" : "%0A")}"`;
 
 /// The bytes of a form, and the boundary between its entries.
 export const encodeForm = form => {

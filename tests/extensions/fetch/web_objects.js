@@ -75,7 +75,7 @@ const calls = {
         f.append("f", new File(["xyz"], "n\"m.txt", { type: "text/x" }));
         const r = new Response(f);
         const g = await r.formData();
-        return [[...g.keys()].length, g.get("f")?.size, g.get("f")?.type];
+        return [[...g.keys()], g.get("f")?.name, g.get("f")?.size, g.get("f")?.type];
     },
     "form bad": () => new Response("x").formData(),
     "error": () => { const r = Response.error(); return [r.type, r.status]; },
