@@ -99,9 +99,31 @@ ThrowOr<bool> SetIntegrityLevel(Agent& agent, Object object_, Integrity level, G
     return true;
 }
 
+namespace {
+
+/// Whether all that an object keeps itself is sealed, or frozen.
+bool has_integrity(const Heap& heap, Index<ObjectRecord> object, Integrity level) {
+    const std::uint8_t refused = level == Integrity::Frozen ? Configurable | Writable : Configurable;
+    const ObjectShape& shape = heap[heap[object].shape];
+    for (std::uint32_t i = 0; i < shape.length; ++i) {
+        const KeyList& list = heap[shape.keys];
+        if (list.attributes[i] & refused && list.keys[i] && !list.keys[i].is_private()) return false;
+    }
+    return true;
+}
+
+}
+
 ThrowOr<bool> TestIntegrityLevel(Agent& agent, Object object_, Integrity level, Gc gc) {
     const Scoped object(agent, object_);
     if (TRY(is_extensible(agent, *object, gc))) return false;
+    if (object->is_ordinary_object() && *object != agent.realm().global_object)
+        return has_integrity(agent.heap, Index<ObjectRecord>(*object), level);
+    if (object->tag() == Tag::Array) {
+        const ArrayHeapData& array = agent.heap[Index<ArrayHeapData>(*object)];
+        const bool elements = level == Integrity::Frozen ? array.frozen && !array.length_writable : array.sealed;
+        if (elements) return !array.backing_object || has_integrity(agent.heap, array.backing_object, level);
+    }
     const ScopedList keys(agent, TRY(own_property_keys(agent, *object, gc)));
     for (std::size_t i = 0; i < keys.size(); ++i) {
         const std::optional<PropertyDescriptor> current = TRY(get_own_property(agent, *object, keys[i], gc));

@@ -53,6 +53,14 @@ Threw refuse(Agent& agent, std::string_view before, PropertyKey key, std::string
 
 bool is_fixed(const std::optional<PropertyDescriptor>& descriptor) { return descriptor && !*descriptor->configurable; }
 
+/// Whether a target is seen at once to have no such property, or a configurable one: it lets a trap answer anything.
+bool is_free(Agent& agent, Object target, PropertyKey key) {
+    if (answers_itself(target)) return false;
+    const PropertySlot found = lookup_own(agent, target, key);
+    return found.kind == PropertySlot::Absent ||
+           (found.kind != PropertySlot::Exotic && found.attributes & Configurable);
+}
+
 }
 
 ThrowOr<> proxy_get_prototype_of(Agent& agent, Object proxy, Gc gc) {
@@ -185,6 +193,7 @@ ThrowOr<> proxy_get(Agent& agent, Object proxy, PropertyKey key_, Value receiver
     const Scoped receiver(agent, receiver_);
     if (!TRY(trap.find("get", gc))) return get(agent, *trap.target, *key, *receiver, gc);
     const Scoped answer(agent, TRY(trap.call({*trap.target, key_argument(agent, *key), *receiver}, gc)));
+    if (is_free(agent, *trap.target, *key)) return *answer;
     const std::optional<PropertyDescriptor> found = TRY(get_own_property(agent, *trap.target, *key, gc));
     if (is_fixed(found)) {
         if (found->writable == false ? !SameValue(agent.heap, *answer, found->value)
@@ -201,6 +210,7 @@ ThrowOr<bool> proxy_set(Agent& agent, Object proxy, PropertyKey key_, Value valu
     const Scoped receiver(agent, receiver_);
     if (!TRY(trap.find("set", gc))) return set(agent, *trap.target, *key, *value, *receiver, gc);
     if (!TRY(trap.test({*trap.target, key_argument(agent, *key), *value, *receiver}, gc))) return false;
+    if (is_free(agent, *trap.target, *key)) return true;
     const std::optional<PropertyDescriptor> found = TRY(get_own_property(agent, *trap.target, *key, gc));
     if (is_fixed(found)) {
         if (found->writable == false ? !SameValue(agent.heap, *value, found->value) : found->setter.is_undefined())

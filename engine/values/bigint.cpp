@@ -429,7 +429,7 @@ Value bitwise_xor(Agent& agent, Value left, Value right) { return bitwise(agent,
 Value bitwise_not(Agent& agent, Value value) { return MUST(subtract(agent, inline_bigint(-1), value)); }
 
 Value negate(Agent& agent, Value value) {
-    if (is_inline(value)) return from(agent, -inline_value(value));
+    if (const auto small = small_value(agent.heap, value)) return from(agent, -*small);
     const Magnitude a(agent.heap, value);
     return make(agent, Limbs(a.limbs.begin(), a.limbs.end()), !a.negative);
 }
