@@ -4,14 +4,12 @@
 #include <cstring>
 #include <memory>
 #include <new>
-#include <numeric>
 #include <optional>
-#include <span>
-#include <tuple>
 #include <utility>
 
 #include "extensions/canvas/pixels.h"
 #include "extensions/canvas/shading.h"
+#include "extensions/canvas/shape.h"
 
 namespace quillmere::canvas {
 
@@ -71,8 +69,8 @@ bool reaches_beyond(Mode mode) {
 /// What is drawn while it lives becomes a source. It ignores the clip.
 class Layer {
 public:
-    explicit Layer(cairo_t* cr, cairo_content_t content = CAIRO_CONTENT_COLOR_ALPHA) : cr_(cairo_reference(cr)) {
-        cairo_push_group_with_content(cr, content);
+    explicit Layer(cairo_t* cr) : cr_(cairo_reference(cr)) {
+        cairo_push_group(cr);
         cairo_reset_clip(cr);
     }
     ~Layer() {
@@ -84,14 +82,30 @@ private:
     Context cr_;
 };
 
-/// Whether Cairo would lose the source's place: with modes that reach beyond the shape, under a clip of any other form than
-/// rectangles.
-bool needs_steps(const Canvas& canvas) {
-    if (!reaches_beyond(canvas.state.global_composite_operation)) return false;
+/// The pixels that the clip leaves, when they are a rectangle.
+std::optional<Area> plain_clip(const Canvas& canvas) {
+    if (canvas.clips.empty()) return Area{0, 0, int(canvas.width), int(canvas.height)};
     cairo_rectangle_list_t* const clip = cairo_copy_clip_rectangle_list(canvas.cairo.get());
-    const bool is_simple = clip->status == CAIRO_STATUS_SUCCESS;
+    std::optional<Area> area;
+    if (clip->status == CAIRO_STATUS_SUCCESS && clip->num_rectangles < 2) {
+        const cairo_rectangle_t all = clip->num_rectangles == 1 ? clip->rectangles[0] : cairo_rectangle_t{};
+        area = {int(all.x), int(all.y), int(all.width), int(all.height)};
+    }
     cairo_rectangle_list_destroy(clip);
-    return !is_simple;
+    return area;
+}
+
+/// The pixels around all that the clip leaves.
+Area clip_area(cairo_t* cr) {
+    double left, top, right, bottom;
+    cairo_clip_extents(cr, &left, &top, &right, &bottom);
+    return {int(left), int(top), int(right - left), int(bottom - top)};
+}
+
+/// Whether Cairo would lose the source's place: with modes that reach beyond the shape, under a clip of any other form than
+/// a rectangle.
+bool needs_steps(const Canvas& canvas) {
+    return reaches_beyond(canvas.state.global_composite_operation) && !plain_clip(canvas);
 }
 
 /// Mixes what `paint` draws, as one shape, with a copy of the canvas. Then the clip chooses between that and the canvas.
@@ -155,31 +169,6 @@ void trace_rect(cairo_t* cr, const Transform& transform, Point corner, Point siz
     path.trace(cr, transform);
 }
 
-/// Sets how lines are drawn. False when none are: a dash list of zeros has nothing to show.
-bool set_pen(cairo_t* cr, const State& state) {
-    std::span<const double> dash = state.line_dash;
-    const double period = std::accumulate(dash.begin(), dash.end(), 0.);
-    if (!(state.line_width > 0) || !std::isfinite(4 * period + state.line_dash_offset) ||
-        std::ranges::any_of(dash, [](double length) { return length < 0; }) || (!dash.empty() && period == 0))
-        return false;
-    // How many pixels a unit is long, at most and at least. A pen wider than all canvases covers no more pixels, but
-    // Cairo would give it millions of corners; and dashes too short to be told apart it would draw for ever.
-    const Transform& pen = state.transform;
-    const double most = std::hypot(std::hypot(pen.a, pen.b), std::hypot(pen.c, pen.d));
-    const double least = std::abs(pen.determinant()) / most;
-    if (period * least < 0.25) dash = {};
-    constexpr cairo_line_cap_t caps[] = {CAIRO_LINE_CAP_BUTT, CAIRO_LINE_CAP_ROUND, CAIRO_LINE_CAP_SQUARE};
-    constexpr cairo_line_join_t joins[] = {CAIRO_LINE_JOIN_BEVEL, CAIRO_LINE_JOIN_ROUND, CAIRO_LINE_JOIN_MITER};
-    cairo_set_line_width(cr, std::min(state.line_width, 65536 / most));
-    cairo_set_line_cap(cr, caps[static_cast<int>(state.line_cap)]);
-    cairo_set_line_join(cr, joins[static_cast<int>(state.line_join)]);
-    cairo_set_miter_limit(cr, state.miter_limit);
-    // Cairo walks through the offset dash by dash. Lists of odd length are themselves again after two periods.
-    cairo_set_dash(cr, dash.data(), static_cast<int>(dash.size()),
-                   dash.empty() ? 0 : std::fmod(state.line_dash_offset, 2 * period));
-    return true;
-}
-
 cairo_matrix_t to_cairo(const Transform& t) { return {t.a, t.b, t.c, t.d, t.e, t.f}; }
 
 /// Calls `use` with Cairo's matrix set to the transform.
@@ -193,75 +182,11 @@ void with_matrix(cairo_t* cr, const Transform& transform, auto&& use) {
     use();
 }
 
-/// Strokes Cairo's path, which is lost. Cairo takes several times as long for many lines at once as for a few at a time, so
-/// they are drawn piece by piece onto one mask. Those with plain ends are cut in the middle between two points.
-void stroke_path(cairo_t* cr, const State& state, std::size_t points) {
-    const auto stroke = [&] { with_matrix(cr, state.transform, [&] { cairo_stroke(cr); }); };
-    const bool is_dashed = !state.line_dash.empty(), can_cut = !is_dashed && state.line_cap == LineCap::Butt;
-    const std::size_t piece = is_dashed ? 10 : 200;
-    if (points < 10 * piece) return stroke();
-
-    const std::unique_ptr<cairo_path_t, decltype(&cairo_path_destroy)> path(cairo_copy_path_flat(cr),
-                                                                            cairo_path_destroy);
-    if (path->status != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
-    Layer layer(cr, CAIRO_CONTENT_ALPHA);
-    cairo_set_operator(cr, CAIRO_OPERATOR_ADD);
-    cairo_set_source_rgba(cr, 0, 0, 0, 1);
-    cairo_new_path(cr);
-    std::size_t lines = 0;  // of this piece
-    Point start{}, last{};  // of the subpath
-    std::optional<Point> second;
-    bool is_cut = false;
-    const auto line_to = [&](Point to) {
-        if (can_cut && lines >= piece) {
-            const Point middle = (last + to) * 0.5;
-            cairo_line_to(cr, middle.x, middle.y);
-            stroke();
-            cairo_move_to(cr, middle.x, middle.y);
-            lines = 0, is_cut = true;
-        }
-        cairo_line_to(cr, to.x, to.y);
-        if (!second) second = to;
-        ++lines, last = to;
-    };
-    for (int i = 0; i < path->num_data; i += path->data[i].header.length) {
-        const cairo_path_data_t* const data = &path->data[i];
-        if (data->header.type == CAIRO_PATH_LINE_TO) {
-            line_to({data[1].point.x, data[1].point.y});
-        } else if (data->header.type == CAIRO_PATH_MOVE_TO) {
-            if (lines >= piece) stroke(), lines = 0;
-            start = last = {data[1].point.x, data[1].point.y};
-            second = {}, is_cut = false;
-            cairo_move_to(cr, start.x, start.y);
-        } else if (is_cut) {
-            line_to(start), line_to((start + *second) * 0.5);  // with the join between them
-        } else {
-            cairo_close_path(cr);
-        }
-    }
-    stroke();
-    const Source mask = layer.take();
-    cairo_mask(cr, mask.get());
-}
-
-/// The pixels that Cairo's path touches when it is filled, or stroked through a transform, as far as the clip goes.
-Area touched(cairo_t* cr, const Transform* pen) {
-    double left, top, right, bottom, clip_left, clip_top, clip_right, clip_bottom;
-    cairo_clip_extents(cr, &clip_left, &clip_top, &clip_right, &clip_bottom);
-    if (pen) {
-        with_matrix(cr, *pen, [&] { cairo_stroke_extents(cr, &left, &top, &right, &bottom); });
-        const Point corners[] = {(*pen)({left, top}), (*pen)({right, top}), (*pen)({left, bottom}),
-                                 (*pen)({right, bottom})};
-        std::tie(left, right) = std::minmax({corners[0].x, corners[1].x, corners[2].x, corners[3].x});
-        std::tie(top, bottom) = std::minmax({corners[0].y, corners[1].y, corners[2].y, corners[3].y});
-    } else {
-        cairo_fill_extents(cr, &left, &top, &right, &bottom);
-    }
-    const auto held = [](double place, double low, double high) { return place > low ? std::min(place, high) : low; };
-    const int x = static_cast<int>(std::floor(held(left, clip_left, clip_right)));
-    const int y = static_cast<int>(std::floor(held(top, clip_top, clip_bottom)));
-    return {x, y, static_cast<int>(std::ceil(held(right, clip_left, clip_right))) - x,
-            static_cast<int>(std::ceil(held(bottom, clip_top, clip_bottom))) - y};
+/// The pixels that Cairo's path touches when it is filled, as far as the clip goes.
+Area touched(cairo_t* cr) {
+    double left, top, right, bottom;
+    cairo_fill_extents(cr, &left, &top, &right, &bottom);
+    return part_of(clip_area(cr), {left, top}, {right, bottom});
 }
 
 /// Makes a source of what `paint` draws on an area: for what Cairo can't do in one step. Cairo's path is lost.
@@ -325,34 +250,77 @@ bool set_tiles(cairo_t* cr, const Shading& shading, const State& state) {
     return true;
 }
 
-/// Paints what `trace(cr, transform)` makes Cairo's path, which has so many points, under its shadow if there is one.
-void paint_shape(Canvas& canvas, const Paint& paint, bool is_stroke, std::size_t points, auto&& trace) {
-    if (needs_steps(canvas)) return mix_in_steps(canvas, [&] { paint_shape(canvas, paint, is_stroke, points, trace); });
+/// Calls visit(x, y, count, part) with the pixels of an area that a shape covers through a transform: see Coverage.
+void cover(const Shape& shape, const Transform& transform, const Area& area, auto&& visit) {
+    static thread_local Coverage coverage;
+    if (area.is_empty()) return;
+    coverage.begin(area);
+    shape.add_to(coverage, transform);
+    coverage.show(shape.even_odd, visit);
+}
+
+/// Draws a shape over the canvas in a colour. Cairo would take several times as long.
+void paint_plain(Canvas& canvas, const Shape& shape, const Transform& transform, const Area& clip, Color color) {
+    color.a = std::min(color.a, 1.f) * canvas.state.global_alpha;
+    const std::uint32_t whole = to_pixel(color);
+    const std::size_t width = canvas.width;
+    auto* const pixels = reinterpret_cast<std::uint32_t*>(canvas.pixels->data());
+    cairo_surface_flush(canvas.surface.get());
+    cover(shape, transform, shape.area(transform, clip),
+          [=](int x, int y, int count, unsigned part) { blend(pixels + width * y + x, count, times(whole, part)); });
+    cairo_surface_mark_dirty(canvas.surface.get());
+}
+
+/// Paints a shape as Cairo can: through a mask.
+void paint_masked(cairo_t* cr, const State& state, const Shape& shape, const Transform& transform, const Paint& paint) {
+    const Area area = shape.area(transform, clip_area(cr));
+    if (area.is_empty() && !reaches_beyond(state.global_composite_operation)) return;
+    const Surface mask(cairo_image_surface_create(CAIRO_FORMAT_A8, area.width, area.height));
+    if (cairo_surface_status(mask.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+    unsigned char* const parts = cairo_image_surface_get_data(mask.get());
+    const std::ptrdiff_t row_size = cairo_image_surface_get_stride(mask.get());
+    int left = area.x + area.width, right = area.x, top = area.y + area.height, bottom = area.y;  // of what is covered
+    cover(shape, transform, area, [&](int x, int y, int count, unsigned part) {
+        std::memset(parts + row_size * (y - area.y) + x - area.x, static_cast<int>(part), count);
+        left = std::min(left, x), right = std::max(right, x + count);
+        top = std::min(top, y), bottom = y + 1;
+    });
+    cairo_surface_mark_dirty(mask.get());
+    if (!paint.shading) {
+        set_color(cr, paint.color, state.global_alpha);
+    } else if (!set_tiles(cr, *paint.shading, state)) {
+        const Area covered{left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
+        cairo_surface_t* const image = paint.shading->image ? premultiplied(*paint.shading->image) : nullptr;
+        const Surface picture =
+            paint.shading->kind == Shading::Kind::Pattern
+                ? pattern_picture(*paint.shading, image, state.transform, state.global_alpha, covered)
+                : gradient_picture(*paint.shading, state.transform, state.global_alpha, covered);
+        cairo_set_source_surface(cr, picture.get(), covered.x, covered.y);
+        cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_NEAREST);
+    }
+    cairo_mask_surface(cr, mask.get(), area.x, area.y);
+}
+
+/// Paints a shape, under its shadow if there is one.
+void paint_shape(Canvas& canvas, const Paint& paint, const Shape& shape) {
+    if (needs_steps(canvas)) return mix_in_steps(canvas, [&] { paint_shape(canvas, paint, shape); });
     const State& state = canvas.state;
     cairo_t* const cr = begin(canvas);
-    if (!cr || (is_stroke && !set_pen(cr, state))) return;
-    const auto show = [&] { is_stroke ? stroke_path(cr, state, points) : cairo_fill(cr); };
+    if (!cr || !shape.is_visible()) return;
+    const std::optional<Area> clip = plain_clip(canvas);
+    const bool is_plain =
+        clip && cairo_get_group_target(cr) == canvas.surface.get() && cairo_get_operator(cr) == CAIRO_OPERATOR_OVER;
+    const auto show = [&](const Transform& transform, const Paint& paint) {
+        is_plain && !paint.shading ? paint_plain(canvas, shape, transform, *clip, paint.color)
+                                   : paint_masked(cr, state, shape, transform, paint);
+    };
     const bool is_moved = state.shadow_offset_x != 0 || state.shadow_offset_y != 0;
     if ((state.shadow_blur > 0 || is_moved) && state.shadow_color.a > 0) {
         Transform moved = state.transform;
         moved.e += state.shadow_offset_x, moved.f += state.shadow_offset_y;
-        trace(cr, moved);
-        set_color(cr, state.shadow_color, state.global_alpha);
-        show();
+        show(moved, {.color = state.shadow_color});
     }
-    trace(cr, state.transform);
-    if (!paint.shading) {
-        set_color(cr, paint.color, state.global_alpha);
-    } else if (!set_tiles(cr, *paint.shading, state)) {
-        const Area area = touched(cr, is_stroke ? &state.transform : nullptr);
-        cairo_surface_t* const image = paint.shading->image ? premultiplied(*paint.shading->image) : nullptr;
-        const Surface picture = paint.shading->kind == Shading::Kind::Pattern
-                                    ? pattern_picture(*paint.shading, image, state.transform, state.global_alpha, area)
-                                    : gradient_picture(*paint.shading, state.transform, state.global_alpha, area);
-        cairo_set_source_surface(cr, picture.get(), area.x, area.y);
-        cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_NEAREST);
-    }
-    show();
+    show(state.transform, paint);
     finish(canvas);
 }
 
@@ -432,20 +400,21 @@ void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint
 // --- Shapes
 
 void fill(Canvas& canvas, const Path& path, bool even_odd) {
-    paint_shape(canvas, canvas.state.fill_style, false, path.size(), [&](cairo_t* cr, const Transform& transform) {
-        path.trace(cr, transform);
-        if (even_odd) cairo_set_fill_rule(cr, CAIRO_FILL_RULE_EVEN_ODD);
-    });
+    paint_shape(canvas, canvas.state.fill_style, {path.to_lines(canvas.state.transform), nullptr, even_odd});
 }
 
 void stroke(Canvas& canvas, const Path& path) {
-    paint_shape(canvas, canvas.state.stroke_style, true, path.size(),
-                [&](cairo_t* cr, const Transform& transform) { path.trace(cr, transform); });
+    paint_shape(canvas, canvas.state.stroke_style, {path.to_lines(canvas.state.transform), &canvas.state, false});
 }
 
 void fill_rect(Canvas& canvas, Point corner, Point size) {
-    paint_shape(canvas, canvas.state.fill_style, false, 4,
-                [&](cairo_t* cr, const Transform& transform) { trace_rect(cr, transform, corner, size); });
+    const Point opposite = corner + size;
+    if (!std::isfinite(corner.x + corner.y + opposite.x + opposite.y)) return;
+    const std::vector<Vertex> corners{{corner, Vertex::Start},
+                                      {{opposite.x, corner.y}, Vertex::Corner},
+                                      {opposite, Vertex::Corner},
+                                      {{corner.x, opposite.y}, Vertex::Corner}};
+    paint_shape(canvas, canvas.state.fill_style, {corners, nullptr, false});
 }
 
 void clear_rect(Canvas& canvas, Point corner, Point size) {
@@ -489,7 +458,7 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
     const bool is_bounded = !reaches_beyond(state.global_composite_operation);
     if (!can_show(to_image)) {
         trace_rect(cr, state.transform, to, to_size);
-        const Area area = touched(cr, nullptr);
+        const Area area = touched(cr);
         const Shading once{.kind = Shading::Kind::Pattern, .repetition = Shading::Repetition::None};
         const Surface picture = pattern_picture(once, surface, to_image.inverse(), state.global_alpha, area);
         cairo_set_source_surface(cr, picture.get(), area.x, area.y);
@@ -514,7 +483,7 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
         cairo_paint_with_alpha(cr, alpha);
         cairo_restore(cr);
     } else {
-        set_painted_source(cr, touched(cr, nullptr), [&] {
+        set_painted_source(cr, touched(cr), [&] {
             cairo_set_source(cr, source.get());
             cairo_paint_with_alpha(cr, alpha);
         });

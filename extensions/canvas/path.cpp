@@ -262,6 +262,37 @@ double Path::distance(Point point, bool close_all) const {
 
 // --- Drawing
 
+std::vector<Vertex> Path::to_lines(const Transform& transform) const {
+    std::vector<Vertex> lines;
+    lines.reserve(verbs_.size() + 1);
+    const Point* next = points_.data();
+    Point start{};
+    for (const Verb verb : verbs_) {
+        if (verb != Verb::Move && lines.back().kind == Vertex::Close) lines.push_back({start, Vertex::Start});
+        switch (verb) {
+            case Verb::Move: lines.push_back({start = *next++, Vertex::Start}); break;
+            case Verb::Line: lines.push_back({*next++, Vertex::Corner}); break;
+            case Verb::Curve:
+            case Verb::Arc: {
+                const Point curve[] = {lines.back().place, next[0], next[1], next[2]};
+                next += 3;
+                const auto bend = [&](int i) {
+                    const Point way = curve[i] - curve[i + 1] * 2 + curve[i + 2];
+                    return length(transform(way) - transform({0, 0}));
+                };
+                // As many lines as keep within a thirtieth of a pixel.
+                const double wanted = std::sqrt(25 * std::max(bend(0), bend(1)));
+                const int pieces = static_cast<int>(std::max(1., std::min(10000., wanted)));  // 10000 for NaN, too
+                for (int i = 1; i <= pieces; ++i)
+                    lines.push_back({on_curve(curve, double(i) / pieces), i == 1 ? Vertex::Corner : Vertex::Bend});
+                break;
+            }
+            case Verb::Close: lines.push_back({start, Vertex::Close});
+        }
+    }
+    return lines;
+}
+
 namespace {
 
 /// Draws lines and curves into Cairo's path. Cairo counts in 24.8 fixed point, and shapes vanish long before that is

@@ -45,6 +45,13 @@ struct Transform {
     }
 };
 
+/// A point of a path that was made of lines only: the start of a subpath, or the end of a line. At bends, that line and the
+/// one before it stand for a curve. The last one of a closed subpath leads back to its start.
+struct Vertex {
+    Point place;
+    enum Kind : std::uint8_t { Start, Corner, Bend, Close } kind;
+};
+
 /// The radii of a rectangle's corners, clockwise from the top left one; 0 is a sharp corner.
 using Radii = std::array<double, 4>;
 /// What becomes of radii that don't fit: all shrink together, or each is cut to half the shorter side.
@@ -56,8 +63,6 @@ public:
     bool operator==(const Path&) const = default;
 
     bool is_empty() const { return verbs_.empty(); }
-    /// The number of points, those that bend curves included.
-    std::size_t size() const { return points_.size(); }
     void clear() { *this = {}; }
 
     void move_to(Point to);
@@ -89,6 +94,8 @@ public:
     /// The distance to the nearest line, NaN when there is none.
     double distance(Point point, bool close_all) const;
 
+    /// Lines in the path's own space that look like it through a transform.
+    std::vector<Vertex> to_lines(const Transform& transform) const;
     /// Makes this Cairo's current path, mapped to pixels.
     void trace(cairo_t* cr, const Transform& transform) const;
 

@@ -43,13 +43,8 @@ void premultiply(const std::byte* rgba, std::uint32_t* pixels, std::size_t count
         std::uint32_t pixel;
         std::memcpy(&pixel, rgba + 4 * i, 4);
         const std::uint32_t alpha = pixel >> 24;
-        const auto times_alpha = [alpha](std::uint32_t channel) {  // channel × alpha / 255, rounded
-            const std::uint32_t product = (channel & 0xFF) * alpha + 128;
-            return (product + (product >> 8)) >> 8;
-        };
-        pixels[i] = alpha == 255 ? swap_red_and_blue(pixel)
-                                 : alpha << 24 | times_alpha(pixel) << 16 | times_alpha(pixel >> 8) << 8 |
-                                       times_alpha(pixel >> 16);
+        pixels[i] = swap_red_and_blue(pixel);
+        if (alpha != 255) pixels[i] = times(pixels[i] | 0xFF000000, alpha);
     }
 }
 

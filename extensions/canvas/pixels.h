@@ -3,8 +3,10 @@
 // The one place where pixels change between Cairo's form, BGRA with colours multiplied by their alpha, and that of
 // images, RGBA with colours as they are.
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 #include "extensions/canvas/css.h"
 
@@ -12,6 +14,32 @@ namespace quillmere::canvas {
 
 /// A colour as Cairo's pixel. What lies beyond 0 to 1 is clamped.
 std::uint32_t to_pixel(Color color);
+
+/// A premultiplied pixel, or several, of which a part is seen, in 255ths.
+template <class Pixel>
+Pixel times(Pixel pixel, std::uint32_t part) {
+    constexpr std::uint32_t even = 0xFF00FF, half = 0x800080;  // two channels at once, rounded
+    Pixel low = (pixel & even) * part + half, high = (pixel >> 8 & even) * part + half;
+    low += low >> 8 & even, high += high >> 8 & even;
+    return (low >> 8 & even) | (high & ~even);
+}
+
+/// Draws a premultiplied colour over a row of pixels.
+inline void blend(std::uint32_t* pixels, int count, std::uint32_t color) {
+    typedef std::uint32_t Four [[gnu::vector_size(16)]];
+    const std::uint32_t rest = 255 - (color >> 24);
+    if (rest == 0 && count >= 4) {
+        std::fill_n(pixels, count, color);
+        return;
+    }
+    for (; count >= 4; count -= 4, pixels += 4) {
+        Four four;
+        std::memcpy(&four, pixels, sizeof four);
+        four = color + times(four, rest);
+        std::memcpy(pixels, &four, sizeof four);
+    }
+    for (; count > 0; --count, ++pixels) *pixels = color + times(*pixels, rest);
+}
 
 /// To be called before a large picture is written to fresh memory, which is faster in large pages: to hand out small ones
 /// takes the system longer than a decoder needs for a photo.

@@ -5,13 +5,9 @@
 // scaled.
 
 #include "extensions/canvas/canvas.h"
+#include "extensions/canvas/coverage.h"
 
 namespace quillmere::canvas {
-
-/// Pixels of a canvas.
-struct Area {
-    int x, y, width, height;
-};
 
 /// A transparent picture of Cairo's. Its rows have no gaps: pixels are as wide as its alignment.
 Surface make_picture(int width, int height);

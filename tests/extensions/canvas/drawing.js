@@ -85,6 +85,12 @@ checkPicture("a bevel", () => { context.lineJoin = "bevel"; corner(); }, { "12,1
 checkPicture("a miter beyond its limit", () => { context.miterLimit = 1; corner(); }, { "12,12": "none" });
 checkPicture("square ends", () => { context.lineCap = "square"; corner(); }, { "85,20": "blue" });
 checkPicture("one coverage", () => { context.globalAlpha = 0.5; corner(); }, { "20,20": "0,0,255,128", "20,50": "0,0,255,128" });
+checkPicture("a line there and back looks like one", () => {
+    context.moveTo(10, 50);
+    context.lineTo(90, 50);
+    context.closePath();
+    context.stroke();
+}, { "50,49": "0,0,255,128", "50,50": "0,0,255,128", "50,48": "none" });
 checkPicture("strokeRect heeds the state", () => {
     context.translate(10, 10);
     context.lineWidth = 10;
@@ -261,6 +267,14 @@ const beyond = {
         context.setLineDash([1, 1]);
         context.lineDashOffset = 1e15;
         context.strokeRect(0, 0, 20, 20);
+    },
+    "dashes on a way without end": () => {
+        context.setLineDash([1, 1]);
+        context.moveTo(-1e30, 1e30);
+        context.lineTo(1e30, 1e30);
+        context.lineTo(1e9, -1e9);
+        context.lineTo(-1e9, -1e9);
+        context.stroke();
     },
     "a dash of any length": () => {
         __quillmere__.internal_canvas_set_line_dash(canvas.rid, "1e308", -5);
