@@ -7,7 +7,6 @@
 
 #include "io/style.h"
 #include "io/terminal.h"
-#include "support/project.h"
 #include "support/utf.h"
 
 namespace quillmere {
@@ -70,7 +69,7 @@ public:
 
     std::string render(const CoreError& error) {
         const ErrorDescription& description = describe(error.kind);
-        report_ = paint_(code_style, link(error.kind, description.code)) + "\n\n";
+        report_ = paint_(code_style, description.code) + "\n\n";
         add_text("  " + paint_(error_style, "×") + " ",
                  error.causes.empty() ? "    " : "  " + paint_(error_style, "│") + " ", error.message);
         for (const std::string& cause : error.causes) {
@@ -84,12 +83,6 @@ public:
     }
 
 private:
-    std::string link(ErrorKind kind, std::string_view code) const {
-        constexpr std::string_view tracker = QUILLMERE_ISSUE_TRACKER;
-        if (!paint_.enabled || kind != ErrorKind::InternalError || tracker.empty()) return std::string(code);
-        return "\x1b]8;;" + std::string(tracker) + "\x1b\\" + std::string(code) + "\x1b]8;;\x1b\\";
-    }
-
     /// A text behind `first`, its further lines behind `next`; wrapped between words.
     void add_text(const std::string& first, const std::string& next, std::string_view text) {
         constexpr std::size_t indent = 8;

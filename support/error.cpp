@@ -23,20 +23,16 @@ const ErrorDescription& describe(ErrorKind kind) {
     return descriptions[static_cast<std::size_t>(kind)];
 }
 
-CoreError make_error(ErrorKind kind, std::initializer_list<std::optional<std::string_view>> fields,
-                     std::vector<std::string> causes) {
+CoreError make_error(ErrorKind kind, std::initializer_list<std::string_view> fields, std::vector<std::string> causes) {
     const std::string_view text = describe(kind).message;
     std::string message;
     const auto* field = fields.begin();
     for (std::size_t at = 0; at < text.size(); ++at) {
         if (text[at] == '{') {
-            QUOR_CHECK(field != fields.end() && field->has_value());
-            message += **field++;
-            ++at;  // the closing brace
-        } else if (text[at] == '[') {
             QUOR_CHECK(field != fields.end());
-            if (!field->has_value()) at = text.find(']', at), ++field;
-        } else if (text[at] != ']') {
+            message += *field++;
+            ++at;  // the closing brace
+        } else {
             message += text[at];
         }
     }

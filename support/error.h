@@ -46,13 +46,12 @@ struct ErrorDescription {
 
 const ErrorDescription& describe(ErrorKind kind);
 
-/// An error whose message is the kind's own text with `fields` in its gaps, in order. A field of std::nullopt takes
-/// the bracketed part around its gap away:
+/// An error whose message is the kind's own text with `fields` in its gaps, in order:
 ///
-///     make_error(ErrorKind::TlsError, {"connect", std::nullopt, "handshake failed"})
+///     make_error(ErrorKind::CommandError, {"sort", "spawn", "No such file"})
 ///
-/// says "TLS error during connect: handshake failed".
-CoreError make_error(ErrorKind kind, std::initializer_list<std::optional<std::string_view>> fields,
+/// says "Command 'sort' error during spawn: No such file".
+CoreError make_error(ErrorKind kind, std::initializer_list<std::string_view> fields,
                      std::vector<std::string> causes = {});
 
 /// The text of a system error number, as causes show it.

@@ -13,9 +13,6 @@
 #ifndef QUILLMERE_RELEASE_HOST
 #define QUILLMERE_RELEASE_HOST "the release service"  // its name in a help text
 #endif
-#ifndef QUILLMERE_ISSUE_TRACKER
-#define QUILLMERE_ISSUE_TRACKER ""  // where reports of internal errors lead
-#endif
 
 namespace quillmere {
 

@@ -80,11 +80,10 @@ Command read_command(std::string program, std::string_view options_text) {
 }
 
 std::string start_failure(const Command& command, std::string_view operation, const IoError& error) {
-    return "Error: " +
-           make_error(ErrorKind::CommandError, {command.program, operation, error.text, std::nullopt}).message;
+    return "Error: " + make_error(ErrorKind::CommandError, {command.program, operation, error.text}).message;
 }
 std::string kill_failure(std::string_view message) {
-    return "Error: " + make_error(ErrorKind::ProcessError, {"kill", std::nullopt, "linux", message}).message;
+    return "Error: " + make_error(ErrorKind::ProcessError, {"kill", "linux", message}).message;
 }
 
 /// A child that nobody could wait for is not started.

@@ -48,7 +48,7 @@ ThrowOr<> internal_get_cwd(Agent& agent) {
     const auto path = std::filesystem::current_path(error);
     if (!error) return to_value(agent, path.native());
     const std::string why = "Failed to get current working directory: " + system_error(error.value()).text;
-    return to_value(agent, refusal(make_error(ErrorKind::ProcessError, {"get_cwd", std::nullopt, "linux", why})));
+    return to_value(agent, refusal(make_error(ErrorKind::ProcessError, {"get_cwd", "linux", why})));
 }
 
 // --- The environment

@@ -5,12 +5,8 @@
 using namespace quillmere;
 
 TEST(Error, fills_the_message_of_its_kind) {
-    EXPECT_EQ(make_error(ErrorKind::ProcessError, {"kill", "SIGTERM", "linux", "gone"}).message,
-              "Process error during kill (signal SIGTERM, platform linux): gone");
-    EXPECT_EQ(make_error(ErrorKind::ProcessError, {"kill", std::nullopt, "linux", "gone"}).message,
-              "Process error during kill (platform linux): gone");
-    EXPECT_EQ(make_error(ErrorKind::HttpModuleLoadError, {"fetch", "http://a/b", "404", "{}"}).message,
-              "HTTP module load failed during fetch for http://a/b (status 404): {}");
+    EXPECT_EQ(make_error(ErrorKind::ProcessError, {"kill", "linux", "{} gone"}).message,
+              "Process error during kill (platform linux): {} gone");
 }
 
 TEST(Report, shows_the_marked_place_the_causes_and_the_help) {
