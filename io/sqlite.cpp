@@ -69,7 +69,7 @@ void close_all() {
 }
 
 void EndStatement::operator()(sqlite3_stmt* statement) const {
-    if (!stays) return (void)sqlite3_finalize(statement);
+    if (!kept) return (void)sqlite3_finalize(statement);
     sqlite3_reset(statement);
     sqlite3_clear_bindings(statement);
 }
@@ -166,10 +166,14 @@ Result<Statement> Connection::prepare(std::string_view sql) {
     // SQLite compiles a kept statement anew when a database changes that it uses. Another one may get a table of that
     // name, which the text would mean from then on.
     const bool is_alone = !sqlite3_db_name(handle_.get(), 2);  // behind "main" and "temp"
-    const auto known = is_alone ? by_text.find(sql) : by_text.end();
-    if (known != by_text.end()) {
+    const auto lend = [&] {
+        const auto& kept = list.front().handle;
+        return Statement(StatementHandle(kept.get(), EndStatement{kept}));
+    };
+    const auto known = by_text.find(sql);
+    if (is_alone && known != by_text.end() && known->second->handle.use_count() == 1) {
         list.splice(list.begin(), list, known->second);
-        return Statement(StatementHandle(known->second->handle.get(), EndStatement{.stays = true}));
+        return lend();
     }
     // SQLite would ignore what stands behind it.
     if (sql.contains('\0')) return std::unexpected("The statement text holds a NUL character");
@@ -181,7 +185,7 @@ Result<Statement> Connection::prepare(std::string_view sql) {
     const auto second = compile(handle_.get(), text, rest);
     if (!second) return std::unexpected(second.error());
     if (*second) return std::unexpected("Multiple statements provided");
-    if (!is_alone || !is_repeatable(sql)) return Statement(*std::move(handle));
+    if (!is_alone || known != by_text.end() || !is_repeatable(sql)) return Statement(*std::move(handle));
     const auto size =
         text.size() + static_cast<std::size_t>(sqlite3_stmt_status(handle->get(), SQLITE_STMTSTATUS_MEMUSED, false));
     list.push_front({std::move(text), *std::move(handle), size});
@@ -190,7 +194,7 @@ Result<Statement> Connection::prepare(std::string_view sql) {
         by_text.erase(list.back().sql);
         bytes -= list.back().bytes;
     }
-    return Statement(StatementHandle(list.front().handle.get(), EndStatement{.stays = true}));
+    return lend();
 }
 
 std::optional<std::vector<std::string>> Connection::texts(std::string_view sql, std::initializer_list<Field> values) {

@@ -30,9 +30,9 @@ using Result = std::expected<T, std::string>;
 struct Close {
     void operator()(sqlite3* connection) const;
 };
-/// A compiled statement is finalized, or only made ready for its next use.
+/// A compiled statement is finalized, or only made ready for its next use when it is a kept one.
 struct EndStatement {
-    bool stays = false;
+    std::shared_ptr<sqlite3_stmt> kept;
     void operator()(sqlite3_stmt* statement) const;
 };
 using StatementHandle = std::unique_ptr<sqlite3_stmt, EndStatement>;
@@ -41,7 +41,7 @@ using StatementHandle = std::unique_ptr<sqlite3_stmt, EndStatement>;
 struct KeptStatements {
     struct Kept {
         std::string sql;
-        StatementHandle handle;
+        std::shared_ptr<sqlite3_stmt> handle;  // shared with the run that uses it
         std::size_t bytes;
     };
     std::list<Kept> list;

@@ -153,3 +153,15 @@ TEST(Sqlite, takes_one_statement_and_says_where_a_text_is_wrong) {
     EXPECT_EQ(error("SELECT x"), "no such column: x in SELECT x at offset 7");
     EXPECT_EQ(error("SELECT 1; SELECT x"), "no such column: x in SELECT 1; SELECT x at offset 17");
 }
+
+TEST(Sqlite, runs_statements_within_others) {
+    auto connection = Connection::open(":memory:");
+    const std::string sql = "VALUES ('a'), ('b')", long_comment = " --" + std::string(17'000'000, ' ');
+    std::vector<std::string> found;
+    EXPECT_TRUE(connection->query(sql, {}, [&](const sqlite::Statement& row) {
+        found.push_back(text_of(row[0]));
+        for (const std::string& text : texts(*connection, sql)) found.push_back(text);
+        EXPECT_TRUE(connection->query(sql + long_comment, {}));  // takes all of the place for kept statements
+    }));
+    EXPECT_THAT(found, testing::ElementsAre("a", "a", "b", "b", "a", "b"));
+}
