@@ -165,10 +165,11 @@ TEST_F(TlsStreamTest, KeepsFailingBehindAnAlert) {
 }
 
 TEST_F(TlsStreamTest, FailsToWriteToAPeerThatHasGone) {
-    const TlsPeer peer({.manner = TlsPeer::EndsBehindAnEcho});
-    EXPECT_EQ(connect(peer, {"localhost", {}, authorities}), "ok");
+    auto peer = std::make_unique<TlsPeer>(TlsPeer::Options{.manner = TlsPeer::EndsBehindAnEcho});
+    EXPECT_EQ(connect(*peer, {"localhost", {}, authorities}), "ok");
     EXPECT_EQ(echo("hello"), "hello");
     EXPECT_EQ(wait_for(stream->read(10)).value(), "");
+    peer.reset();  // its connection is closed now; before, it could take all of this
     Io<> written;
     for (int i = 0; i < 1000 && written; ++i) written = wait_for(stream->write("more"));
     EXPECT_FALSE(written);
