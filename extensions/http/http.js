@@ -181,9 +181,8 @@ const acceptConnections = async (listener, options) => {
             if (id === undefined) return;  // somebody has closed the listener
             serveConnection(id, options);
         } catch (error) {
-            report("Error accepting connection:", error);
-            const isFull = `${error}`.includes("Too many open files");
-            await wait(isFull && httpCloseIdle() ? 10 : 100);
+            report("Error accepting connection:", error);  // descriptors or memory are missing
+            await wait(httpCloseIdle() ? 10 : 100);
         }
     }
 };

@@ -142,10 +142,9 @@ export class Listener {
             try {
                 conn = await this.accept();
             } catch (error) {
-                if (this.#closed) return;
-                if (!error.message.includes("Too many open files")) throw error;
+                if (error instanceof errors.BadResource) return;  // the listener is closed
                 report("Error accepting connection:", error);
-                await ops.internal_sleep(100);  // by then, there may be descriptors again
+                await ops.internal_sleep(100);  // by then, there may be descriptors or memory again
                 continue;
             }
             yield conn;
