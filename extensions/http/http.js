@@ -141,12 +141,16 @@ const upgrade = async (id, response, socket) => {
 
 // --- Connections
 
-const serveConnection = async (id, { handler, origin }) => {
+/// `server`: {handler, origin, idle, closed}. `idle`: the connections that were answered and may ask again.
+const serveConnection = async (id, server) => {
+    const { handler, origin, idle } = server;
     const client = { __proto__: null, id, isLate: false, head: undefined, pieces: undefined };
     let answered = false, handling = false;
     try {
-        for (let count = 1, stays = true; stays; count++) {
+        for (let count = 1, stays = true; stays && !server.closed; count++) {
+            if (answered) idle.add(id);
             const received = await httpNextRequest(id);
+            idle.delete(id);
             answered = false;
             if (!received) break;
             handling = true;
@@ -174,17 +178,19 @@ const serveConnection = async (id, { handler, origin }) => {
 
 const wait = milliseconds => ops.internal_sleep(milliseconds);
 
-const acceptConnections = async (listener, options) => {
+const acceptConnections = async (listener, server) => {
     while (true) {
         try {
             const id = await streamAccept(listener);
-            if (id === undefined) return;  // somebody has closed the listener
-            serveConnection(id, options);
+            if (id === undefined) break;  // somebody has closed the listener
+            serveConnection(id, server);
         } catch (error) {
             report("Error accepting connection:", error);  // descriptors or memory are missing
             await wait(httpCloseIdle() ? 10 : 100);
         }
     }
+    server.closed = true;
+    for (const id of server.idle) httpClose(id);
 };
 
 const startWorkers = (count, entry) => {
@@ -223,5 +229,5 @@ export async function serve(handlerOrOptions, maybeOptions) {
         report("onListen callback threw:", error);
     }
     const { origin } = new URL(`http://${hostname.includes(":") ? `[${hostname}]` : hostname}:${port}`);
-    await acceptConnections(`${listener.resourceId}`, { handler, origin });
+    await acceptConnections(`${listener.resourceId}`, { handler, origin, idle: new SafeSet(), closed: false });
 }

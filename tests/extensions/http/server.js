@@ -157,4 +157,10 @@ while (cancelled < 4 || await descriptors() > usual) await ops.internal_sleep(50
 const upload = new Request(`http://127.0.0.1:${port}/moved`, { method: "POST", duplex: "half", body: stream("ab", "c") });
 await check(async () => await (await fetch(upload)).text(), "POST null abc");
 await check(() => upload.text(), "abc");
-ops.tcp_listener_close("0");  // so serve() ends
+
+// With its listener, a server ends, and so do the connections that wait for another request.
+const waiting = await connectConnection({ hostname: "127.0.0.1", port }), bytes = new Uint8Array(1000);
+await waiting.write(new TextEncoder().encode("GET / HTTP/1.1\r\n\r\n"));
+await waiting.read(bytes);
+ops.tcp_listener_close("0");
+await check(() => waiting.read(bytes), null);
