@@ -105,7 +105,7 @@ private:
         return runtime_.enter([&](Gc gc) -> ReplResult {
             const Value result = promise().result;
             if (promise().state == quor::PromiseHeapData::Fulfilled) return describe(result, gc);
-            return {.error = describe_rejection(agent_, result, ErrorKind::RuntimeError, gc)};
+            return {.error = describe_thrown(agent_, result, ErrorKind::RuntimeError, gc)};
         });
     }
 

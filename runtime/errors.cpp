@@ -50,16 +50,20 @@ std::string shown_name(const std::string& name) {
     return !error && name.starts_with(folder) ? name.substr(folder.size()) : name;
 }
 
-struct Place {
-    quor::Index<quor::SourceCodeHeapData> source;
-    std::uint32_t start = 0, end = 0;
-};
-
-CoreError describe(Agent& agent, Value value, Place place, ErrorKind kind, Gc gc) {
+/// Source 0: unknown.
+Agent::Place find_place(const Agent& agent, Value value) {
     if (value.tag() == quor::Tag::Error) {  // where it was made says more than where it was thrown last
         const quor::ErrorHeapData& record = agent.heap[quor::Index<quor::ErrorHeapData>(value)];
-        if (record.source) place = {record.source, record.start, record.end};
+        if (record.source) return {record.source, record.start, record.end};
     }
+    if (value != agent.last_thrown) return {};
+    return {agent.thrown_source, agent.thrown_start, agent.thrown_end};
+}
+
+}
+
+CoreError describe_thrown(Agent& agent, Value value, ErrorKind kind, Gc gc) {
+    const Agent::Place place = find_place(agent, value);
     std::optional<NamedSource> source;
     if (place.source) {
         const quor::SourceCodeHeapData& record = agent.heap[place.source];
@@ -73,24 +77,15 @@ CoreError describe(Agent& agent, Value value, Place place, ErrorKind kind, Gc gc
     return error;
 }
 
-}
-
 CoreError take_thrown(Agent& agent, ErrorKind kind, Gc gc) {
-    const Place place{agent.thrown_source, agent.thrown_start, agent.thrown_end};
-    agent.thrown_source = {};
-    return describe(agent, std::exchange(agent.thrown, {}), place, kind, gc);
+    return describe_thrown(agent, std::exchange(agent.thrown, {}), kind, gc);
 }
 
-CoreError describe_rejection(Agent& agent, Value reason, ErrorKind kind, Gc gc) {
-    return describe(agent, reason, {}, kind, gc);
-}
-
-std::string place_of(Agent& agent, Value error) {
-    if (error.tag() != quor::Tag::Error) return "";
-    const quor::ErrorHeapData& record = agent.heap[quor::Index<quor::ErrorHeapData>(error)];
-    if (!record.source) return "";
-    const quor::SourceCodeHeapData& source = agent.heap[record.source];
-    const auto [line, column] = position_in(source.parsed->text, record.start);
+std::string place_of(Agent& agent, Value value) {
+    const Agent::Place place = find_place(agent, value);
+    if (!place.source) return "";
+    const quor::SourceCodeHeapData& source = agent.heap[place.source];
+    const auto [line, column] = position_in(source.parsed->text, place.start);
     return shown_name(source.name) + ":" + std::to_string(line) + ":" + std::to_string(column);
 }
 

@@ -5,12 +5,12 @@
 
 namespace quillmere {
 
-/// The error that is on its way, as reports show it.
+/// What was thrown, perhaps into a promise, as reports show it.
+CoreError describe_thrown(Agent& agent, Value value, ErrorKind kind, Gc gc);
+/// The same for what is on its way.
 CoreError take_thrown(Agent& agent, ErrorKind kind, Gc gc);
-/// The same for a value that a promise was rejected with.
-CoreError describe_rejection(Agent& agent, Value reason, ErrorKind kind, Gc gc);
 
-/// "server.js:3:15": where an error was made. Empty if it is none, or if no script had a part in it.
-std::string place_of(Agent& agent, Value error);
+/// "server.js:3:15": where an error was made, or the last value thrown that is none. Empty if no script had a part in it.
+std::string place_of(Agent& agent, Value value);
 
 }

@@ -61,12 +61,15 @@ std::expected<void, CoreError> Runtime::run_jobs() {
         for (const auto& entry : entry_promises_) {
             const quor::PromiseHeapData& promise = agent.heap[quor::Index<quor::PromiseHeapData>(*entry)];
             if (promise.state == quor::PromiseHeapData::Rejected)
-                return std::unexpected(describe_rejection(agent, promise.result, ErrorKind::RuntimeError, gc));
+                return std::unexpected(describe_thrown(agent, promise.result, ErrorKind::RuntimeError, gc));
         }
         const Value promise = host.rejections.take_unhandled(agent);
-        if (!promise) return {};
+        if (!promise) {
+            agent.last_thrown = {};  // nobody reports it any more
+            return {};
+        }
         const Value reason = agent.heap[quor::Index<quor::PromiseHeapData>(promise)].result;
-        CoreError error = describe_rejection(agent, reason, ErrorKind::RuntimeError, gc);
+        CoreError error = describe_thrown(agent, reason, ErrorKind::RuntimeError, gc);
         error.causes.insert(error.causes.begin(), std::move(error.message));
         error.kind = ErrorKind::ExecutionError;
         error.message = make_error(error.kind, {"Unhandled promise rejection"}).message;

@@ -98,7 +98,7 @@ void Agent::for_each_root(HandleVisitor& visitor) {
     for (Value& value : kept_alive) visitor(value);
     for (Value& value : heap.registered_symbols) visitor(value);
     for (Index<RealmRecord>& realm : realms) visitor(realm);
-    visitor(thrown), visitor(thrown_source);
+    visitor(thrown), visitor(last_thrown), visitor(thrown_source);
     host.for_each_handle(visitor);
 
     // Above the top lies what ended frames left. New ones don't clear their registers, and must not find there what this
@@ -166,7 +166,7 @@ void Agent::blame(Place place) {
 }
 
 Threw Agent::throw_value(Value value) {
-    thrown = value;
+    thrown = last_thrown = value;
     const Place here = place();
     thrown_source = here.source, thrown_start = here.start, thrown_end = here.end;
     return {};
@@ -178,7 +178,7 @@ Threw Agent::throw_error(ErrorType type, std::string_view message) {
     error.type = type;
     error.message = make_string(*this, message);
     error.source = here.source, error.start = here.start, error.end = here.end;
-    thrown = keep_realm(*this, Object(heap.make(error).word()));
+    thrown = last_thrown = keep_realm(*this, Object(heap.make(error).word()));
     thrown_source = here.source, thrown_start = here.start, thrown_end = here.end;
     return {};
 }

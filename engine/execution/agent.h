@@ -36,7 +36,8 @@ public:
 
     /// The value of a throw that is on its way. A root, since the collector may run meanwhile (IteratorClose).
     Value thrown;
-    /// Where it was thrown, for reports: source and byte offsets. Source 0: unknown.
+    /// The last throw, for reports: its value, and where it was, by source and byte offsets. Source 0: unknown.
+    Value last_thrown;
     Index<SourceCodeHeapData> thrown_source;
     std::uint32_t thrown_start = 0, thrown_end = 0;
 
@@ -186,7 +187,7 @@ public:
           start_(agent.thrown_start),
           end_(agent.thrown_end) {}
     ~KeepThrown() {
-        agent_.thrown = *thrown_;
+        agent_.thrown = agent_.last_thrown = *thrown_;
         agent_.thrown_source = *source_, agent_.thrown_start = start_, agent_.thrown_end = end_;
     }
 

@@ -122,7 +122,8 @@ ThrowOr<> load_link_and_evaluate_module(Agent& agent, ModuleIndex index, Gc gc) 
     if (record.state == PromiseHeapData::Pending) return promise;
     if (record.state == PromiseHeapData::Fulfilled) return undefined;
     mark_handled(agent, promise);
-    return agent.throw_value(record.result);
+    agent.thrown = record.result;  // not thrown anew: reports show where it was
+    return Threw{};
 }
 
 // --- After an asynchronous module
