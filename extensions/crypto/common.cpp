@@ -1,5 +1,6 @@
 #include "extensions/crypto/common.h"
 
+#include "runtime/stable_bytes.h"
 #include "support/base64.h"
 
 namespace quillmere {
@@ -22,9 +23,7 @@ std::string_view known_algorithm(const AnyText& name) {
 
 crypto::Bytes stable_bytes(Agent& agent, Value value, Secret& copy) {
     const crypto::Bytes bytes = crypto_bytes(bytes_of(agent, value));
-    const bool is_buffer = value.tag() == quor::Tag::ArrayBuffer || value.tag() == quor::Tag::SharedArrayBuffer;
-    const Value buffer = is_buffer ? value : quor::viewed_buffer(agent.heap, quor::Object(value));
-    if (buffer.tag() != quor::Tag::SharedArrayBuffer) return bytes;
+    if (!is_shared(agent, value)) return bytes;
     copy.assign(bytes.begin(), bytes.end());
     return copy;
 }

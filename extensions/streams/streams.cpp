@@ -4,8 +4,8 @@
 
 #include "engine/objects/array.h"
 #include "extensions/profile.h"
-#include "runtime/bytes.h"
 #include "runtime/host_data.h"
+#include "runtime/stable_bytes.h"
 #include "support/compress.h"
 #include "support/text_codec.h"
 
@@ -82,7 +82,7 @@ Output process(Codec& codec, std::string_view input, bool finish) {
 }
 
 /// Answers [output, invalid]. A codec that has finished or failed is gone.
-ThrowOr<> run_codec(Agent& agent, CodecTable& table, U32 id, Bytes input, Flag finish) {
+ThrowOr<> run_codec(Agent& agent, CodecTable& table, U32 id, StableBytes input, Flag finish) {
     const auto found = table.codecs.find(id);
     if (found == table.codecs.end()) return agent.throw_type_error("Codec is closed");
     const Output output = process(found->second.codec, input.text(), finish);
@@ -97,7 +97,7 @@ ThrowOr<> internal_stream_codec_process(Agent& agent, CodecTable& table, U32 id,
     if (input.tag() != quor::Tag::ArrayBuffer) return agent.throw_type_error("Expected an ArrayBuffer");
     if (!agent.heap[quor::Index<quor::BufferHeapData>(input)].block)
         return agent.throw_type_error("Detached input buffer");
-    return run_codec(agent, table, id, bytes_of(agent, input), finish);
+    return run_codec(agent, table, id, {{}, bytes_of(agent, input)}, finish);
 }
 
 void internal_stream_codec_release(CodecTable& table, U32 id) { table.codecs.erase(id); }

@@ -4,9 +4,9 @@
 
 #include "engine/objects/operations.h"
 #include "extensions/profile.h"
-#include "runtime/bytes.h"
 #include "runtime/host_data.h"
 #include "runtime/packet.h"
+#include "runtime/stable_bytes.h"
 #include "support/base64.h"
 #include "support/project.h"
 #include "support/text_codec.h"
@@ -119,7 +119,7 @@ ThrowOr<> encode_text_into(Agent& agent, Value, Arguments arguments, Gc gc) {
                 {quor::to_key(agent.heap, "written"), quor::make_number(agent.heap, fitting.size())}});
 }
 
-ThrowOr<> decode_text(Agent& agent, Bytes bytes, Text label, Flag fatal, Flag ignore_bom) {
+ThrowOr<> decode_text(Agent& agent, StableBytes bytes, Text label, Flag fatal, Flag ignore_bom) {
     return decode_bytes(agent, bytes.text(), *find_encoding(label), {.fatal = fatal, .ignore_bom = ignore_bom});
 }
 

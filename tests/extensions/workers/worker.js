@@ -69,6 +69,17 @@ delete Object.prototype.records;
     for (const worker of workers) worker.terminate();
 }
 
+// A text is well-formed also when others write to its bytes while it is made.
+{
+    const bytes = new Uint8Array(new SharedArrayBuffer(10_000)).fill(97), writer = start(), decoder = new TextDecoder();
+    await ask(writer, "who");
+    const written = ask(writer, "flicker", bytes.buffer);
+    for (let i = 0; i < 5000; i++) encodeURIComponent(decoder.decode(bytes));
+    bytes[0] = 0;
+    await written;
+    writer.terminate();
+}
+
 // Errors are told at once.
 for (const [file, text] of [
     ["missing.js", "Failed to read worker script PATH: No such file or directory"],

@@ -1,0 +1,30 @@
+#pragma once
+
+#include "runtime/bytes.h"
+
+namespace quillmere {
+
+/// Whether other threads may write to the bytes of a buffer or view at any time.
+inline bool is_shared(const Agent& agent, Value value) {
+    const bool is_view = value.tag() == quor::Tag::DataView || value.is_typed_array();
+    const Value buffer = is_view ? quor::viewed_buffer(agent.heap, quor::Object(value)) : value;
+    return buffer.tag() == quor::Tag::SharedArrayBuffer;
+}
+
+/// The bytes that an op is given, for what first checks them and then relies on that: shared ones are copied.
+struct StableBytes {
+    std::optional<std::string> copy;
+    Bytes given;
+
+    std::string_view text() const { return copy ? std::string_view(*copy) : given.text(); }
+};
+template <>
+struct Parameter<StableBytes> : Parameter<Value> {
+    StableBytes get(Agent& agent, Arguments arguments, std::uint32_t at) {
+        const Bytes bytes = bytes_of(agent, arguments[at]);
+        if (is_shared(agent, arguments[at])) return {std::string(bytes.text()), {}};
+        return {{}, bytes};
+    }
+};
+
+}
