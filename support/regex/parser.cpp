@@ -38,11 +38,11 @@ std::expected<Tree, Error> Parser::parse() {
     tree_.root = parse_disjunction();
     if (at_ != end_) fail("Unmatched ')'");
     for (const auto& [name, where, reference] : named_references_) {
-        const auto found = std::ranges::find(tree_.names, name, &GroupName::name);
-        if (found == tree_.names.end()) {
+        const auto found = places_of_names_.find(name);
+        if (found == places_of_names_.end()) {
             fail("Invalid named capture referenced", where);
         } else {
-            tree_.references[reference] = found->groups;
+            tree_.references[reference] = tree_.names[found->second].groups;
         }
     }
     if (error_) return std::unexpected(std::move(*error_));
@@ -190,15 +190,16 @@ void Parser::parse_group_name(std::uint32_t group) {
     const std::optional<std::string> name = parse_name();
     if (!name) return fail("Invalid capture group name", where);
     const auto& here = alternatives_of_group_[group] = alternatives_;
-    const auto known = std::ranges::find(tree_.names, *name, &GroupName::name);
-    if (known == tree_.names.end()) {
+    const auto [known, added] = places_of_names_.try_emplace(*name, tree_.names.size());
+    if (added) {
         tree_.names.push_back({*name, {group}});
         return;
     }
-    for (const std::uint32_t other : known->groups) {
+    std::vector<std::uint32_t>& groups = tree_.names[known->second].groups;
+    for (const std::uint32_t other : groups) {
         if (can_meet(alternatives_of_group_[other], here)) return fail("Duplicate capture group name", where);
     }
-    known->groups.push_back(group);
+    groups.push_back(group);
 }
 
 Node Parser::parse_quantifier(Node atom, std::uint32_t first_group) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <map>
+#include <unordered_map>
 
 #include "support/regex/characters.h"
 #include "support/regex/tree.h"
@@ -109,6 +110,7 @@ private:
     std::uint32_t disjunctions_ = 0;
     std::vector<std::pair<std::uint32_t, std::uint32_t>> alternatives_;       // around: disjunction, its alternative
     std::map<std::uint32_t, decltype(alternatives_)> alternatives_of_group_;  // of groups with names
+    std::unordered_map<std::string, std::size_t> places_of_names_;            // in tree_.names
     struct NamedReference {
         std::string name;
         const Byte* where;
