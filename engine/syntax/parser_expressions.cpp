@@ -273,6 +273,7 @@ Expression* Parser::parse_links(std::uint32_t start, Expression* object, bool ca
                 continue;
             case Token::Dot:
                 next();
+                if (at(Token::BracketOpen)) return unexpected("a property name");
                 object = parse_member(start, object, false);
                 continue;
             case Token::BracketOpen: object = parse_member(start, object, false); continue;

@@ -337,7 +337,8 @@ Statement* Parser::parse_for() {
             }
         }
     }
-    if (initialiser && (at(Token::In) || at_word(name_of))) return parse_for_each(start, opened, initialiser, await);
+    if (initialiser && initialiser->kind != Kind::Sequence && (at(Token::In) || at_word(name_of)))
+        return parse_for_each(start, opened, initialiser, await);
     if (await) return unexpected("`of`");
 
     expect(Token::Semicolon);
