@@ -162,14 +162,20 @@ Object eval_variables(Agent& agent, Slots environment) {
     return Object(agent.heap.slots[environment][2]);
 }
 
+/// The variable that an eval declares once more; null: a new one, which may hide the function's own name.
+const syntax::Symbol* find_declared(Agent& agent, Slots environment, PropertyKey name) {
+    const String key = key_text(agent, name);
+    const syntax::Symbol* symbol = find_symbol(agent, environment, text_of(agent, key));
+    return symbol && symbol->kind != SymbolKind::FunctionSelf ? symbol : nullptr;
+}
+
 }
 
 /// 9.1.1.4.18 CreateGlobalFunctionBinding, or a function's variable
 ThrowOr<void> declare_function(Agent& agent, PropertyKey name, Value function, Gc gc) {
     const bool eval = running_code(agent).node->kind == FunctionKind::Eval;
     if (const Slots variables = eval ? variable_environment(agent) : Slots()) {
-        const String key = key_text(agent, name);
-        if (const syntax::Symbol* symbol = find_symbol(agent, variables, text_of(agent, key))) {
+        if (const syntax::Symbol* symbol = find_declared(agent, variables, name)) {
             agent.heap.slots[variables][first_variable(true) + symbol->slot] = function;
             return {};
         }
@@ -191,8 +197,7 @@ ThrowOr<void> declare_function(Agent& agent, PropertyKey name, Value function, G
 ThrowOr<void> declare_var(Agent& agent, PropertyKey name, Gc gc) {
     const bool eval = running_code(agent).node->kind == FunctionKind::Eval;
     if (const Slots variables = eval ? variable_environment(agent) : Slots()) {
-        const String key = key_text(agent, name);
-        if (find_symbol(agent, variables, text_of(agent, key))) return {};
+        if (find_declared(agent, variables, name)) return {};
         const Object object = eval_variables(agent, variables);
         if (lookup_own(agent, object, name).kind != PropertySlot::Absent) return {};
         return CreateDataPropertyOrThrow(agent, object, name, undefined, gc);

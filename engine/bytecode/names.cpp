@@ -68,6 +68,8 @@ ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name,
             if (name == PropertyKey("this") || !TRY(with_has(agent, Object(slots[1]), name, gc))) continue;
             return Binding{.kind = Binding::Property, .with = true, .object = Object(agent.heap.slots[environment][1])};
         }
+        if (slots[2] && lookup_own(agent, Object(slots[2]), name).kind != PropertySlot::Absent)
+            return Binding{.kind = Binding::Property, .object = Object(slots[2])};
         if (name_text.empty()) {
             const String key = key_text(agent, name);
             name_text = text_of(agent, key);
@@ -80,15 +82,13 @@ ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name,
             note_constant(binding, *symbol);
             return binding;
         }
-        if (slots[2] && lookup_own(agent, Object(slots[2]), name).kind != PropertySlot::Absent)
-            return Binding{.kind = Binding::Property, .object = Object(slots[2])};
     }
     return Binding{.kind = Binding::Global};
 }
 
-/// Sites of variables hold {0, hops and slot}.
+/// Sites of variables hold {0, hops and slot}. Evals may yet hide a function's own name where it stands.
 void remember_variable(const Binding& binding, Site& site) {
-    if ((binding.hops | binding.slot) < 1 << 16) site = {0, binding.hops << 16 | binding.slot};
+    if (!binding.silent && (binding.hops | binding.slot) < 1 << 16) site = {0, binding.hops << 16 | binding.slot};
 }
 
 Value& place_of(Agent& agent, const Binding& binding) { return agent.heap.slots[binding.environment][binding.slot]; }

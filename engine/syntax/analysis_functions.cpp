@@ -37,8 +37,10 @@ void Analyser::function(Function& function) {
     const Mark outside = enter(kind, dynamic);
     function.scope = frame.variables = scope_;
 
-    if (function.self)
+    if (function.self) {
         function.self_symbol = declare(function.self->name, SymbolKind::FunctionSelf, function.self->span);
+        bindings_[function.self_symbol].dynamic_scopes -= dynamic;  // such a variable may hide the function's own name
+    }
     parameters(function);
     // Default values see the parameters, not the variables of the body: what closures and evals in them do later, and
     // what is looked up by name.

@@ -36,6 +36,7 @@ function writer(code) { let near = 0; return (() => (function () { const add = (
 show("written further out", () => ["", "var other", "var near = 5"].map(writer).join(" "));
 show("constants written in eval", () => { const fixed = 1; return eval("[1, 2].map(() => { try { fixed += 1; } catch (error) { return error.name + fixed; } })"); });
 show("own name written in eval", function self() { for (let i = 0; i < 2; i++) eval("self = 1; self += 1"); return typeof self; });
+show("own name hidden by eval", () => ["", "var self = 1", "function self() { }"].map(function self(code) { const read = () => typeof self, before = read(); eval(code); self = 5; return before + " " + read(); }).join());
 var counter = 0;
 show("globals written in eval", () => { const add = eval("() => { counter += 1; counter = counter * 2; }"); add(), add(); Object.defineProperty(globalThis, "counter", { writable: false }); add(); return counter; });
 show("with", () => { with (scope) { inner = 5; return [inner, hidden, method(), lexical].join(); } });
