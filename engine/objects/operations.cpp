@@ -231,12 +231,17 @@ ThrowOr<bool> InstanceofOperator(Agent& agent, Value value_, Value target_, Gc g
 
 namespace {
 
+/// The same as Get() for one of few names: what a function with many properties answers is remembered, too.
+ThrowOr<> get_usual(Agent& agent, Object object, PropertyKey key, Gc gc) {
+    return finish_get(agent, find_named(agent, object, key), key, object, gc);
+}
+
 /// The property `prototype` of a constructor. Closures answer it from their record.
 ThrowOr<> prototype_property(Agent& agent, Object constructor, Gc gc) {
     if (constructor.tag() == Tag::ECMAScriptFunction) {
         if (const Value own = function_prototype(agent, constructor)) return own;
     }
-    return Get(agent, constructor, "prototype", gc);
+    return get_usual(agent, constructor, "prototype", gc);
 }
 
 }
@@ -279,10 +284,10 @@ ThrowOr<bool> is_prototype_of(Agent& agent, Object object_, Object value, Gc gc)
 }
 
 ThrowOr<Object> SpeciesConstructor(Agent& agent, Object object, Intrinsic default_constructor, Gc gc) {
-    const Value constructor = TRY(Get(agent, object, "constructor", gc));
+    const Value constructor = TRY(get_usual(agent, object, "constructor", gc));
     if (constructor.is_undefined()) return agent.realm()[default_constructor];
     if (!constructor.is_object()) return agent.throw_type_error("constructor property value is not an object");
-    const Value species = TRY(Get(agent, Object(constructor), WellKnownSymbol::Species, gc));
+    const Value species = TRY(get_usual(agent, Object(constructor), WellKnownSymbol::Species, gc));
     if (species.is_nullish()) return agent.realm()[default_constructor];
     if (!is_constructor(agent, species)) return agent.throw_type_error("species constructor is not a constructor");
     return Object(species);

@@ -15,8 +15,12 @@ Analyser::Analyser(ParsedSource& source, const ParseOptions& options)
     constexpr std::size_t own_limit = 1 << 20;
     const char* here = static_cast<const char*>(__builtin_frame_address(0));
     stack_limit_ = options.stack_limit ? static_cast<const char*>(options.stack_limit) : here - own_limit;
-    const std::size_t symbols =
-        2 * (source.names.count() + source.functions.size());  // rarely more, and cheap until used
+    constexpr std::size_t known_names = 1
+#define NAME(identifier, text) +1
+#include "engine/syntax/names.def"
+        ;
+    // Rarely more, and cheap until used.
+    const std::size_t symbols = 2 * (source.names.count() - known_names + source.functions.size());
     symbols_.reserve(symbols);
     bindings_.reserve(symbols);
     scopes_.reserve(source.functions.size() * 2);

@@ -5,6 +5,7 @@
 #include "engine/execution/builtin_table.h"
 #include "engine/execution/iteration.h"
 #include "engine/objects/array.h"
+#include "engine/objects/inline_cache.h"
 #include "engine/values/compare.h"
 
 namespace quor {
@@ -37,7 +38,8 @@ bool assign_at_once(Agent& agent, Object to, Object from) {
     if (old.length || shape.own || !shape.length) return false;
     // A setter or a read-only property of a prototype would have its say.
     for (std::uint32_t i = 0; old.prototype && i < shape.length; ++i) {
-        if (lookup(agent, Object(old.prototype), heap[shape.keys].keys[i]).kind != PropertySlot::Absent) return false;
+        const PropertyKey key = heap[shape.keys].keys[i];
+        if (lookup_known(agent, Object(old.prototype), key).kind != PropertySlot::Absent) return false;
     }
     return copy_all(agent, target, source);
 }
