@@ -11,7 +11,17 @@ const store = new SafeMap();
 let storedBytes = 0;
 
 const first = (list, name) => findHeader(list ?? [], name)?.[1];
-const sizeOf = ({ response }) => 1000 + (response.body?.length ?? 0);
+/// About how many bytes an entry takes. Servers choose how long its headers are.
+const measure = ({ response: { headersList, body }, vary }) => {
+    let size = 1000 + (body?.length ?? 0) + 100 * vary.length;
+    for (let i = 0; i < headersList.length; i++) size += 100 + headersList[i][0].length + headersList[i][1].length;
+    return size;
+};
+/// Counts an entry with its new size: 0 once it isn't kept any more.
+const count = (entry, size) => {
+    storedBytes += size - entry.size;
+    entry.size = size;
+};
 
 const addressOf = url => `${url?.href ?? url}`.replace(/#.*$/s, "");
 const methodOf = request => (request.method ?? "GET").toUpperCase();
@@ -74,9 +84,10 @@ export const __cacheGet = request => {
 };
 
 const forget = key => {
-    for (const entry of store.get(key) ?? new List()) storedBytes -= sizeOf(entry);
+    for (const entry of store.get(key) ?? new List()) count(entry, 0);
     store.delete(key);
 };
+const makeRoom = () => { while (storedBytes > mostBytes) forget(store.keys().next().value); };
 
 export const __cacheStore = (request, response) => {
     if (!__cacheIsCacheable(request, response)) return;
@@ -86,16 +97,16 @@ export const __cacheStore = (request, response) => {
     const entry = {
         response: { status, statusText, headersList, body }, vary: varyOf(request, response),
         authorization: sent(request, "authorization"), storedAt: Date.now(),
-        age: Number.isNaN(age) ? null : age, ...readLife(headersList),
+        age: Number.isNaN(age) ? null : age, ...readLife(headersList), size: 0,
     };
     const key = __cacheKey(request), entries = store.get(key) ?? new List();
     const place = entries.findIndex(each => matches(each, request));
-    if (place >= 0) storedBytes -= sizeOf(entries[place]);
+    if (place >= 0) count(entries[place], 0);
     entries[place < 0 ? entries.length : place] = entry;
-    storedBytes += sizeOf(entry);
+    count(entry, measure(entry));
     store.delete(key);
     store.set(key, entries);
-    while (storedBytes > mostBytes) forget(store.keys().next().value);
+    makeRoom();
 };
 
 export const __cacheIsFresh = ({ noCache, maxAge, expires, date, age, storedAt }, now) => {
@@ -128,11 +139,10 @@ export const __cacheUpdateOnNotModified = (entry, { headersList }) => {
         known[1] = value;
     }
     assign(entry, readLife(stored), { age: null, storedAt: Date.now() });
+    if (entry.size > 0) count(entry, measure(entry));
+    makeRoom();
     return entry.response;
 };
 
 export const __cacheInvalidate = address => forget(`GET ${addressOf(address)}`);
-export const __cacheClear = () => {
-    store.clear();
-    storedBytes = 0;
-};
+export const __cacheClear = () => { for (const key of List.from(store.keys())) forget(key); };

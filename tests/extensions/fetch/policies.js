@@ -146,6 +146,8 @@ __cacheInvalidate("http://c/x");
 check(() => __cacheGet(get(["Accept-Language", "de"])), null);
 for (let i = 0; i < 70; i++) __cacheStore({ url: `http://c/${i}` }, { ...page(["ETag", "e"]), body: new Uint8Array(1 << 20) });
 check(() => show([__cacheGet({ url: "http://c/0" }), __cacheGet({ url: "http://c/69" })?.vary.length]), show([null, 0]));
+for (let i = 0; i < 70; i++) __cacheStore({ url: `http://d/${i}` }, page(["ETag", "e"], ["X", "x".repeat(1 << 20)]));
+check(() => __cacheGet({ url: "http://d/0" }), null);
 
 // --- The pool keeps six connections of an origin, and gives out the last one first
 check(() => [1, 2, 3, 4, 5, 5, 6, 7].map(id => __poolRelease("http://a.test", id)), [true, true, true, true, true, false, true, false]);
