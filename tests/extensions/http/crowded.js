@@ -20,7 +20,7 @@ if (!execPath().includes("build-checked")) await withFolder(async folder => {
                 renameSync("new", "port");
             },
         });`);
-    const run = `ulimit -n 64; exec '${execPath()}' run server.js`;
+    const run = `ulimit -n 32; exec '${execPath()}' run server.js`;
     const server = new Command("bash", { args: ["-c", run], cwd: folder, stderr: "null" }).spawn();
     try {
         while (!existsSync(`${folder}/port`)) await new Promise(resolve => setTimeout(resolve, 10));
@@ -35,7 +35,7 @@ if (!execPath().includes("build-checked")) await withFolder(async folder => {
             "POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\nno more",
             "GET /much HTTP/1.1\r\n\r\n",  // takes no answer
         ]) {
-            const crowd = await Promise.all(Array.from({ length: 70 }, () => ask(request)));
+            const crowd = await Promise.all(Array.from({ length: 30 }, () => ask(request)));
             const visitor = await ask("GET / HTTP/1.1\r\n\r\n");
             await check(async () => await visitor.read(new Uint8Array(100)) > 0, true, request);
             for (const each of [...crowd, visitor]) each.close();
