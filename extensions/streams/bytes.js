@@ -52,12 +52,13 @@ export const readBYOB = (reader, view, options) => {
         fulfilRead(state, request, construct(buffer, offset, 0), true);
         return request;
     }
+    const isFirst = state.into.length === 0;
     reader.requests.push(request);
     state.into.push({
         buffer, bufferLength, offset, capacity, filled: 0, minimum, element, construct, request, kind: "byob",
     });
     processBytes(state);
-    pullRead(state);
+    if (isFirst) pullRead(state);  // else the source may still be writing into the first buffer
     return request;
 };
 

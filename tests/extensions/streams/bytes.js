@@ -98,3 +98,18 @@ const bytes = (...values) => new Uint8Array(values);
     await check(async () => (await end).done, true);
     await check(async () => (await collect(right)).join(), "1,2,3,4");
 }
+
+// A source is asked once for each buffer, though it answers later without a promise.
+{
+    let asked = 0;
+    const { stream, controller } = open({ pull() { asked++; } }), reader = stream.getReader({ mode: "byob" });
+    await settle();
+    const reads = [reader.read(bytes(0)), reader.read(bytes(0))];
+    await settle();
+    check(() => asked, 1);
+    controller.byobRequest.respond(1);
+    await settle();
+    check(() => asked, 2);
+    controller.byobRequest.respond(1);
+    await Promise.all(reads);
+}
