@@ -88,9 +88,9 @@ export const pipe = (source, destination, options, start = undefined) => {
     /// Closes, aborts or cancels the other side.
     const finish = () => {
         const { kind, reason } = shutdown, actions = new List();
-        if (kind === "close" && !preventClose) {
+        if (kind === "close") {
             if (isErroneous(destination)) actions.push(failed(destination.error));
-            else if (!isClosing(destination)) actions.push(closeWrite(destination));
+            else if (!preventClose && !isClosing(destination)) actions.push(closeWrite(destination));
         }
         if (!preventAbort && (kind === "source" || kind === "abort" && destination.state === "writable")) {
             actions.push(abortWrite(destination, reason));

@@ -33,6 +33,8 @@ const endless = log => new ReadableStream({
     await check(() => kept.pipeTo(sink(log, full), { preventCancel: true }), "full");
     check(() => kept.locked, false);
     await check(() => new ReadableStream({ pull() { throw "dry"; } }).pipeTo(sink(log)), "dry");
+    for (const preventClose of [true, false])
+        await check(() => new Blob(["x"]).stream().pipeTo(sink([], full), { preventClose }), "full");
     const closed = sink(log);
     await closed.close();
     await check(() => endless(log).pipeTo(closed), "TypeError: Destination is closing");
