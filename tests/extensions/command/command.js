@@ -87,9 +87,9 @@ await withFolder(folder => {
 if (!execPath().includes("build-checked")) await withFolder(folder => {
     writeTextFileSync(`${folder}/child.js`, `
         import { Command } from "quillmere:command";
-        const output = new Command("head", { args: ["-c", "600M", "/dev/zero"] }).output();
+        const output = new Command("head", { args: ["-c", "300M", "/dev/zero"] }).output();
         console.log(await output.catch(error => error));`);
-    const run = shell(`ulimit -v 1500000; '${execPath()}' run '${folder}/child.js'`);
+    const run = shell(`ulimit -v 1000000; '${execPath()}' run '${folder}/child.js'`);
     check(() => run.outputSync().stdout, "Error: Command 'head' error during output: Cannot allocate memory (os error 12)\n");
 });
 
