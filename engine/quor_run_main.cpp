@@ -273,9 +273,9 @@ Value create_262(Agent& agent) {
 
 /// Writes the error that nobody caught.
 int report(Agent& agent, Gc gc) {
-    const Index<SourceCodeHeapData> source = agent.thrown_source;
+    const auto [source, start, end] = agent.thrown_place;
     if (source) {
-        const std::string_view before = std::string_view(agent.heap[source].parsed->text).substr(0, agent.thrown_start);
+        const std::string_view before = std::string_view(agent.heap[source].parsed->text).substr(0, start);
         std::fprintf(stderr, "%s:%td: ", agent.heap[source].name.c_str(), 1 + std::ranges::count(before, '\n'));
     }
     const Scoped error(agent, std::exchange(agent.thrown, {}));

@@ -50,20 +50,18 @@ std::string shown_name(const std::string& name) {
     return !error && name.starts_with(folder) ? name.substr(folder.size()) : name;
 }
 
-/// Source 0: unknown.
-Agent::Place find_place(const Agent& agent, Value value) {
+quor::SourcePlace find_place(const Agent& agent, Value value) {
     if (value.tag() == quor::Tag::Error) {  // where it was made says more than where it was thrown last
-        const quor::ErrorHeapData& record = agent.heap[quor::Index<quor::ErrorHeapData>(value)];
-        if (record.source) return {record.source, record.start, record.end};
+        const quor::SourcePlace made = agent.heap[quor::Index<quor::ErrorHeapData>(value)].place;
+        if (made.source) return made;
     }
-    if (value != agent.last_thrown) return {};
-    return {agent.thrown_source, agent.thrown_start, agent.thrown_end};
+    return value == agent.last_thrown ? agent.thrown_place : quor::SourcePlace();
 }
 
 }
 
 CoreError describe_thrown(Agent& agent, Value value, ErrorKind kind, Gc gc) {
-    const Agent::Place place = find_place(agent, value);
+    const quor::SourcePlace place = find_place(agent, value);
     std::optional<NamedSource> source;
     if (place.source) {
         const quor::SourceCodeHeapData& record = agent.heap[place.source];
@@ -82,7 +80,7 @@ CoreError take_thrown(Agent& agent, ErrorKind kind, Gc gc) {
 }
 
 std::string place_of(Agent& agent, Value value) {
-    const Agent::Place place = find_place(agent, value);
+    const quor::SourcePlace place = find_place(agent, value);
     if (!place.source) return "";
     const quor::SourceCodeHeapData& source = agent.heap[place.source];
     const auto [line, column] = position_in(source.parsed->text, place.start);

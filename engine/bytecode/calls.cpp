@@ -81,7 +81,7 @@ namespace {
 Threw throw_not_callable(Agent& agent) {
     (void)agent.throw_type_error("Not a callable object");
     const Frame& frame = *agent.frame;
-    const Agent::Place call = agent.place();
+    const SourcePlace call = agent.place();
     if (!frame.code || agent.heap[code_of(agent.heap, frame.registers[-1])].source != call.source) return Threw{};
     // Of all that begins where the call does, the callee is the longest.
     std::uint32_t end = call.start;

@@ -42,11 +42,10 @@ struct Suspended {
     Slots environment;
     std::vector<Value> registers;  // the function, `this` and the rest of the frame's window
     // Where the user's code called it, if it is the program's own: errors that come later are shown there.
-    Index<SourceCodeHeapData> caller;
-    std::uint32_t caller_start = 0, caller_end = 0;
+    SourcePlace caller;
 
     void for_each_handle(auto&& visit) {
-        visit(function_code), visit.environment(environment), visit(caller);
+        visit(function_code), visit.environment(environment), visit(caller.source);
         for (Value& value : registers) visit(value);
     }
     std::size_t owned_bytes() const { return registers.capacity() * sizeof(Value); }

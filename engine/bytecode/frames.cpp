@@ -75,7 +75,7 @@ Frame* push_function(Agent& agent, Value* base, std::uint32_t count, std::uint32
         (void)agent.throw_type_error("class constructors must be invoked with 'new'");
         --agent.frame;
         // The error is one of the class's realm, but shown where the call stands.
-        if (const Agent::Place call = agent.place(); call.source) agent.blame(call);
+        if (const SourcePlace call = agent.place(); call.source) agent.blame(call);
         return nullptr;
     }
     return frame;

@@ -17,10 +17,7 @@ Index<Suspended> suspend(Agent& agent) {
     if (!index) {
         Suspended made;
         made.function_code = code_of(agent.heap, frame.registers[-1]);
-        if (agent.heap[agent.heap[made.function_code].source].embedded) {
-            const Agent::Place caller = agent.place();
-            made.caller = caller.source, made.caller_start = caller.start, made.caller_end = caller.end;
-        }
+        if (agent.heap[agent.heap[made.function_code].source].embedded) made.caller = agent.place();
         index = agent.heap.make(std::move(made));
     }
     Suspended& record = agent.heap.edit(index);
@@ -101,7 +98,7 @@ ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, 
         if (value) {
             (void)agent.throw_value(value);
             // What no script made, such as the error of a file that is missing, is shown where it was awaited.
-            if (value.tag() == Tag::Error && !agent.heap[Index<ErrorHeapData>(value)].source)
+            if (value.tag() == Tag::Error && !agent.heap[Index<ErrorHeapData>(value)].place.source)
                 agent.blame(agent.place());
         }
         if (!unwind(agent)) return Threw{};

@@ -98,7 +98,7 @@ void Agent::for_each_root(HandleVisitor& visitor) {
     for (Value& value : kept_alive) visitor(value);
     for (Value& value : heap.registered_symbols) visitor(value);
     for (Index<RealmRecord>& realm : realms) visitor(realm);
-    visitor(thrown), visitor(last_thrown), visitor(thrown_source);
+    visitor(thrown), visitor(last_thrown), visitor(thrown_place.source);
     host.for_each_handle(visitor);
 
     // Above the top lies what ended frames left. New ones don't clear their registers, and must not find there what this
@@ -139,15 +139,14 @@ Agent::EnterRealm::~EnterRealm() {
 
 // --- Errors
 
-Agent::Place Agent::place(bool outside_constructors) const {
-    Place caller;  // of the program's own code that waited: nobody else may run by now
+SourcePlace Agent::place(bool outside_constructors) const {
+    SourcePlace caller;  // of the program's own code that waited: nobody else may run by now
     for (const Frame* each = frame; each > frames; --each) {
         if (!each->code || !each->ip) continue;
         const FunctionCode& function = heap[code_of(heap, each->registers[-1])];
         if (heap[function.source].embedded) {
             if (caller.source || !(each->entry & Frame::Resumed)) continue;
-            const Suspended& own = heap[each->suspension];
-            caller = {own.caller, own.caller_start, own.caller_end};
+            caller = heap[each->suspension].caller;
             continue;
         }
         if (outside_constructors && function.node->kind == syntax::FunctionKind::DerivedConstructor) continue;
@@ -158,28 +157,24 @@ Agent::Place Agent::place(bool outside_constructors) const {
     return caller;
 }
 
-void Agent::blame(Place place) {
-    thrown_source = place.source, thrown_start = place.start, thrown_end = place.end;
-    if (thrown.tag() != Tag::Error) return;
-    ErrorHeapData& error = heap.edit(Index<ErrorHeapData>(thrown));
-    error.source = place.source, error.start = place.start, error.end = place.end;
+void Agent::blame(SourcePlace place) {
+    thrown_place = place;
+    if (thrown.tag() == Tag::Error) heap.edit(Index<ErrorHeapData>(thrown)).place = place;
 }
 
 Threw Agent::throw_value(Value value) {
     thrown = last_thrown = value;
-    const Place here = place();
-    thrown_source = here.source, thrown_start = here.start, thrown_end = here.end;
+    thrown_place = place();
     return {};
 }
 
 Threw Agent::throw_error(ErrorType type, std::string_view message) {
-    const Place here = place();
+    thrown_place = place();
     ErrorHeapData error;
     error.type = type;
     error.message = make_string(*this, message);
-    error.source = here.source, error.start = here.start, error.end = here.end;
+    error.place = thrown_place;
     thrown = last_thrown = keep_realm(*this, Object(heap.make(error).word()));
-    thrown_source = here.source, thrown_start = here.start, thrown_end = here.end;
     return {};
 }
 

@@ -36,10 +36,9 @@ public:
 
     /// The value of a throw that is on its way. A root, since the collector may run meanwhile (IteratorClose).
     Value thrown;
-    /// The last throw, for reports: its value, and where it was, by source and byte offsets. Source 0: unknown.
+    /// The last throw, for reports: its value, and where it was.
     Value last_thrown;
-    Index<SourceCodeHeapData> thrown_source;
-    std::uint32_t thrown_start = 0, thrown_end = 0;
+    SourcePlace thrown_place;
 
     // --- Frames and the value stack. Both lie in ranges reserved once and never move.
     static constexpr std::uint32_t max_frames = 3501;
@@ -97,13 +96,9 @@ public:
     Object running_function() const;
 
     /// Where the running script stands, for errors and reports; if asked, outside of all derived constructors.
-    struct Place {
-        Index<SourceCodeHeapData> source;  // 0: no script runs
-        std::uint32_t start = 0, end = 0;
-    };
-    Place place(bool outside_constructors = false) const;
+    SourcePlace place(bool outside_constructors = false) const;
     /// Shows the error that is on its way at a place of its own.
-    void blame(Place place);
+    void blame(SourcePlace place);
 
     /// Runs `work(gc)` as the outermost script of a realm: the runtime's way into the engine.
     decltype(auto) run_in_realm(Index<RealmRecord> realm, auto&& work) {
@@ -181,21 +176,13 @@ T Global<T>::operator*() const {
 class KeepThrown {
 public:
     explicit KeepThrown(Agent& agent)
-        : agent_(agent),
-          thrown_(agent, agent.thrown),
-          source_(agent, agent.thrown_source),
-          start_(agent.thrown_start),
-          end_(agent.thrown_end) {}
-    ~KeepThrown() {
-        agent_.thrown = agent_.last_thrown = *thrown_;
-        agent_.thrown_source = *source_, agent_.thrown_start = start_, agent_.thrown_end = end_;
-    }
+        : agent_(agent), thrown_(agent, agent.thrown), place_(agent, agent.thrown_place) {}
+    ~KeepThrown() { agent_.thrown = agent_.last_thrown = *thrown_, agent_.thrown_place = *place_; }
 
 private:
     Agent& agent_;
     Scoped<Value> thrown_;
-    Scoped<Index<SourceCodeHeapData>> source_;
-    std::uint32_t start_, end_;
+    Scoped<SourcePlace> place_;
 };
 
 }

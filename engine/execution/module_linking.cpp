@@ -38,7 +38,7 @@ ThrowOr<void> LoadRequestedModules(Agent& agent, ModuleIndex first) {
             const ModuleRequest asked = agent.heap[module].requests[request];
             ThrowOr<ModuleIndex> loaded = agent.host.load_imported_module(agent, module, asked);
             if (loaded.threw()) {
-                if (!agent.thrown_source) {
+                if (!agent.thrown_place.source) {
                     const syntax::Span span = agent.heap[module].request_spans[request];
                     agent.blame({agent.heap[agent.heap[module].program].source, span.start, span.end});
                 }

@@ -61,4 +61,12 @@ private:
     std::uint32_t index_ = 0;
 };
 
+/// A run of bytes in a program's source: where errors are shown.
+struct SourcePlace {
+    Index<SourceCodeHeapData> source;  // 0: unknown
+    std::uint32_t start = 0, end = 0;
+
+    void for_each_handle(auto&& visit) { visit(source); }
+};
+
 }

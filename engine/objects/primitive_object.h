@@ -16,13 +16,11 @@ struct PrimitiveObjectHeapData {
 struct ErrorHeapData {
     Index<ObjectRecord> backing_object;
     ErrorType type = ErrorType::Error;
-    Value message;  // a String, or word 0: absent
-    Value cause;    // word 0: absent
-    // Where it was made, for reports.
-    Index<SourceCodeHeapData> source;
-    std::uint32_t start = 0, end = 0;
+    Value message;      // a String, or word 0: absent
+    Value cause;        // word 0: absent
+    SourcePlace place;  // where it was made, for reports
 
-    void for_each_handle(auto&& visit) { visit(backing_object), visit(message), visit(cause), visit(source); }
+    void for_each_handle(auto&& visit) { visit(backing_object), visit(message), visit(cause), visit(place.source); }
 };
 
 struct DateHeapData {

@@ -39,8 +39,7 @@ ThrowOr<Object> make_error(Agent& agent, ErrorType type, Value message, Value op
     ErrorHeapData record;
     record.type = type, record.message = *text, record.cause = *cause;
     // A class that extends Error has a constructor: `new` stands where that was called.
-    const Agent::Place here = agent.place(true);
-    record.source = here.source, record.start = here.start, record.end = here.end;
+    record.place = agent.place(true);
     const Object error(agent.heap.make(record).word());
     adopt_prototype(agent, error, *prototype);
     return error;
