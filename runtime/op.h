@@ -44,6 +44,8 @@ struct Op {
 
 /// ToString, as UTF-8 with U+FFFD for lone surrogates.
 struct Text : std::string {};
+/// The same, or none when that throws; what was thrown is dropped.
+struct AnyText : std::optional<std::string> {};
 /// ToUint32
 struct U32 {
     std::uint32_t value;
@@ -110,12 +112,20 @@ inline ThrowOr<Text> convert_text(Agent& agent, Value value, Gc gc) {
     const quor::String string = TRY(quor::ToString(agent, value, gc));
     return Text{quor::to_utf8(agent, string)};
 }
+inline ThrowOr<AnyText> convert_any_text(Agent& agent, Value value, Gc gc) {
+    ThrowOr<Text> text = convert_text(agent, value, gc);
+    if (!text.threw()) return AnyText{text.take()};
+    agent.thrown = {};
+    return AnyText();
+}
 inline ThrowOr<U32> convert_u32(Agent& agent, Value value, Gc gc) { return U32{TRY(quor::ToUint32(agent, value, gc))}; }
 inline ThrowOr<Real> convert_real(Agent& agent, Value value, Gc gc) {
     return Real{TRY(quor::ToNumber(agent, value, gc))};
 }
 template <>
 struct Parameter<Text> : ConvertedParameter<Text, convert_text> {};
+template <>
+struct Parameter<AnyText> : ConvertedParameter<AnyText, convert_any_text> {};
 template <>
 struct Parameter<U32> : ConvertedParameter<U32, convert_u32> {};
 template <>

@@ -7,13 +7,6 @@ namespace quillmere {
 
 // --- Arguments
 
-ThrowOr<AnyText> convert_any_text(Agent& agent, Value value, Gc gc) {
-    ThrowOr<Text> text = convert_text(agent, value, gc);
-    if (!text.threw()) return AnyText{text.take()};
-    agent.thrown = {};
-    return AnyText();
-}
-
 std::string_view known_algorithm(const AnyText& name) {
     static constexpr std::string_view known[] = {"SHA-1",   "SHA-256", "SHA-384", "SHA-512",
                                                  "AES-GCM", "AES-CBC", "AES-CTR", "HMAC"};

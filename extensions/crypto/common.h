@@ -13,12 +13,6 @@ inline quor::Threw fail_crypto(Agent& agent, std::string_view message) {
 
 // --- Arguments
 
-/// ToString, or none when that throws; what was thrown is dropped.
-struct AnyText : std::optional<std::string> {};
-ThrowOr<AnyText> convert_any_text(Agent& agent, Value value, Gc gc);
-template <>
-struct Parameter<AnyText> : ConvertedParameter<AnyText, convert_any_text> {};
-
 /// The name of an algorithm if it is known, in capitals; else "".
 std::string_view known_algorithm(const AnyText& name);
 

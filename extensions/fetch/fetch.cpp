@@ -14,17 +14,6 @@
 
 namespace quillmere {
 
-/// The text of an argument; the empty one when its conversion throws.
-struct TextOrNone : std::string {};
-inline ThrowOr<TextOrNone> convert_text_or_none(Agent& agent, Value value, Gc gc) {
-    ThrowOr<Text> text = convert_text(agent, value, gc);
-    if (!text.threw()) return TextOrNone{text.take()};
-    agent.thrown = {};
-    return TextOrNone();
-}
-template <>
-struct Parameter<TextOrNone> : ConvertedParameter<TextOrNone, convert_text_or_none> {};
-
 namespace {
 
 /// The decoders of all runtimes of the process, numbered from 1.
@@ -66,16 +55,17 @@ std::string decompress(Text digits, Text coding) {
     return decoded ? hex_encode(*decoded) : error(decoded.error());
 }
 
-std::string start(TextOrNone coding) {
+std::string start(AnyText given) {
+    const std::string coding = given.value_or("");
     const auto format = compression_of(coding);
     if (!format) return error("unsupported streaming coding: " + coding_name(coding));
     return std::to_string(Decoders::shared().add(make_content_decoder(*format)));
 }
 
-std::string push(TextOrNone id_text, TextOrNone digits) {
-    const auto id = read_integer<std::uint32_t>(id_text);
+std::string push(AnyText id_text, AnyText digits) {
+    const auto id = read_integer<std::uint32_t>(id_text.value_or(""));
     if (!id) return error("bad id");
-    const auto bytes = hex_decode(digits);
+    const auto bytes = hex_decode(digits.value_or(""));
     if (!bytes) return error("invalid hex input");
     auto decoder = Decoders::shared().take(*id);
     if (!decoder) return error("unknown decoder");
@@ -86,8 +76,8 @@ std::string push(TextOrNone id_text, TextOrNone digits) {
     return hex_encode(output);
 }
 
-std::string finish(TextOrNone id_text) {
-    const auto id = read_integer<std::uint32_t>(id_text);
+std::string finish(AnyText id_text) {
+    const auto id = read_integer<std::uint32_t>(id_text.value_or(""));
     const auto decoder = id ? Decoders::shared().take(*id) : nullptr;
     if (!decoder) return "";
     std::string output;
