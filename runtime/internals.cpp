@@ -11,7 +11,7 @@ namespace {
 
 ThrowOr<> detach_array_buffer(Agent& agent, Value, Arguments arguments, Gc) {
     if (arguments[0].tag() != quor::Tag::ArrayBuffer)
-        return agent.throw_error(quor::ErrorType::Error, "Cannot detach non ArrayBuffer argument");
+        return agent.throw_error("Cannot detach non ArrayBuffer argument");
     quor::DetachArrayBuffer(agent, quor::Index<quor::BufferHeapData>(arguments[0]));
     return quor::undefined;
 }
@@ -19,8 +19,7 @@ ThrowOr<> detach_array_buffer(Agent& agent, Value, Arguments arguments, Gc) {
 ThrowOr<> create_realm(Agent& agent, Value, Arguments, Gc) {
     const quor::Index<quor::RealmRecord> realm = quor::create_realm(agent);
     return agent.run_in_realm(realm, [&](Gc gc) -> ThrowOr<> {
-        if (const auto installed = install_extensions(agent); !installed)
-            return agent.throw_error(quor::ErrorType::Error, installed.error().message);
+        install_extensions(agent);
         install_internals(agent, gc);
         return agent.realm().global_object;
     });

@@ -73,6 +73,7 @@ public:
 
     // --- Errors
     Threw throw_error(ErrorType type, std::string_view message);
+    Threw throw_error(std::string_view message) { return throw_error(ErrorType::Error, message); }
     Threw throw_type_error(std::string_view message) { return throw_error(ErrorType::TypeError, message); }
     Threw throw_range_error(std::string_view message) { return throw_error(ErrorType::RangeError, message); }
     Threw throw_value(Value value);

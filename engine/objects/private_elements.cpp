@@ -23,7 +23,7 @@ ThrowOr<PropertySlot> require(Agent& agent, Value base, PropertyKey name) {
 }
 
 ThrowOr<void> add_private_element(Agent& agent, Object object, PropertyKey name, Value value, std::uint8_t attributes) {
-    if (answers_itself(object)) return agent.throw_error(ErrorType::Error, on_proxy);
+    if (answers_itself(object)) return agent.throw_error(on_proxy);
     const Index<ObjectRecord> record = backing_object(agent, object);
     if (position_of(agent.heap, agent.heap[record].shape, name))
         return agent.throw_type_error("attempted to initialize private elements twice");

@@ -67,7 +67,7 @@ Value true_or_undefined(bool found) { return found ? quor::boolean(true) : quor:
 
 ThrowOr<void> storage_open(Agent& agent, Caches& caches, GivenText name) {
     if (!name || caches.texts("INSERT OR IGNORE INTO caches (name) VALUES (?)", {*name})) return {};
-    return agent.throw_error(quor::ErrorType::Error, "Failed to open cache");
+    return agent.throw_error("Failed to open cache");
 }
 bool storage_has(Caches& caches, GivenText name) {
     bool found = false;
@@ -157,7 +157,7 @@ ThrowOr<void> cache_response(Agent& agent, Caches& caches, GivenText name, Text 
     const auto text_at = [&](std::size_t index) { return quor::to_utf8(agent, quor::String(texts[index])); };
     for (std::size_t index = 0; index < texts.size(); index += 2) response.headers[text_at(index)] = text_at(index + 1);
     if (store(caches, *name, response)) return {};
-    return agent.throw_error(quor::ErrorType::Error, "Failed to store the response");
+    return agent.throw_error("Failed to store the response");
 }
 
 constexpr Op ops[] = {

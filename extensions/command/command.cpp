@@ -138,7 +138,7 @@ Outcome<ProgramResult> run_alone(Text program, std::string_view options) {
 }
 ThrowOr<ProgramResult> program_output_sync(Agent& agent, Text program, Text options) {
     Outcome<ProgramResult> result = run_alone(std::move(program), options);
-    if (!result) return agent.throw_error(quor::ErrorType::Error, result.error());
+    if (!result) return agent.throw_error(result.error());
     return *std::move(result);
 }
 

@@ -35,10 +35,10 @@ ThrowOr<> to_value(Agent& agent, ReadyBuffer buffer) {
 
 ThrowOr<ReadyBuffer> digest_data(Agent& agent, AnyText algorithm, Value data) {
     const std::string_view name = known_algorithm(algorithm);
-    if (name.empty()) return fail_crypto(agent, "Invalid algorithm");
-    if (!is_data(data)) return fail_crypto(agent, "Failed to extract data");
+    if (name.empty()) return agent.throw_error("Invalid algorithm");
+    if (!is_data(data)) return agent.throw_error("Failed to extract data");
     const EVP_MD* const hash = crypto::find_hash(name);
-    if (!hash) return fail_crypto(agent, "Unsupported digest algorithm");
+    if (!hash) return agent.throw_error("Unsupported digest algorithm");
     ReadyBuffer result(crypto::digest_size(hash), false);
     crypto::digest(hash, crypto_bytes(bytes_of(agent, data)), result.bytes().data());
     return result;
@@ -63,7 +63,7 @@ ThrowOr<PrimitiveResult> run_primitive(Agent& agent, Arguments arguments, bool (
     crypto::Operands operands(
         given, [&](std::size_t size, bool is_secret) { return result.emplace(size, is_secret).bytes().data(); });
     crypto::run_operation(texts[0], operands);
-    if (operands.failed()) return fail_crypto(agent, operands.error());
+    if (operands.failed()) return agent.throw_error(operands.error());
     if (operands.verdict) return PrimitiveResult(*operands.verdict);
     return PrimitiveResult(*std::move(result));
 }
@@ -71,10 +71,10 @@ ThrowOr<PrimitiveResult> run_primitive(Agent& agent, Arguments arguments, bool (
 ThrowOr<PasswordDerivation> check_derivation(Agent& agent, std::string_view hash_name, std::optional<Secret> password,
                                              std::optional<Secret> salt, double rounds, double size) {
     const EVP_MD* const hash = crypto::find_hash(hash_name);
-    if (!hash) return fail_crypto(agent, "PBKDF2 hash must be SHA-1, SHA-256, SHA-384 or SHA-512");
-    if (!password || !salt) return fail_crypto(agent, "PBKDF2 password and salt must be base64");
+    if (!hash) return agent.throw_error("PBKDF2 hash must be SHA-1, SHA-256, SHA-384 or SHA-512");
+    if (!password || !salt) return agent.throw_error("PBKDF2 password and salt must be base64");
     if (!(rounds >= 1 && std::isfinite(rounds) && size >= 1 && size < 1025))
-        return fail_crypto(agent, "PBKDF2 iterations must be >= 1 and length must be 1..=1024 bytes");
+        return agent.throw_error("PBKDF2 iterations must be >= 1 and length must be 1..=1024 bytes");
     constexpr double most_rounds = 4294967295;
     return PasswordDerivation{hash, *std::move(password), *std::move(salt),
                               static_cast<std::uint32_t>(std::min(rounds, most_rounds)),

@@ -7,10 +7,6 @@
 
 namespace quillmere {
 
-inline quor::Threw fail_crypto(Agent& agent, std::string_view message) {
-    return agent.throw_error(quor::ErrorType::Error, message);
-}
-
 // --- Arguments
 
 /// The name of an algorithm if it is known, in capitals; else "".

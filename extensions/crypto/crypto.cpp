@@ -52,9 +52,9 @@ const StoredKey* find_key(const KeyStore& store, std::optional<std::uint64_t> id
 ThrowOr<const StoredKey*> need_key(Agent& agent, const KeyStore& store, const AnyText& handle,
                                    std::string_view otherwise) {
     const std::optional<std::uint64_t> id = key_id(handle);
-    if (!id) return fail_crypto(agent, otherwise);
+    if (!id) return agent.throw_error(otherwise);
     const StoredKey* const key = find_key(store, id);
-    if (!key) return fail_crypto(agent, "Key not found");
+    if (!key) return agent.throw_error("Key not found");
     return key;
 }
 
@@ -125,17 +125,17 @@ ThrowOr<std::string> internal_subtle_generate_key(Agent& agent, KeyStore& store,
         return R"({"type":"keypair","algorithm":")" + name + R"(","extractable":)" + flag +
                std::string(algorithm.members) + "}";
     }
-    if (name == "HKDF" || name == "PBKDF2") return fail_crypto(agent, "Key derivation algorithms cannot generate keys");
-    return fail_crypto(agent, "Unsupported key generation algorithm");
+    if (name == "HKDF" || name == "PBKDF2") return agent.throw_error("Key derivation algorithms cannot generate keys");
+    return agent.throw_error("Unsupported key generation algorithm");
 }
 
 ThrowOr<std::string> internal_subtle_import_key(Agent& agent, KeyStore& store, AnyText format, Value key_data,
                                                 AnyText algorithm_name, Value extractable) {
-    if (!format) return fail_crypto(agent, "Invalid key format");
+    if (!format) return agent.throw_error("Invalid key format");
     const std::string_view algorithm = known_algorithm(algorithm_name);
-    if (algorithm.empty()) return fail_crypto(agent, "Unsupported algorithm");
-    if (format != "raw") return fail_crypto(agent, "Unsupported key format");
-    if (!is_data(key_data)) return fail_crypto(agent, "Invalid key data");
+    if (algorithm.empty()) return agent.throw_error("Unsupported algorithm");
+    if (format != "raw") return agent.throw_error("Unsupported key format");
+    if (!is_data(key_data)) return agent.throw_error("Invalid key data");
     const crypto::Bytes bytes = crypto_bytes(bytes_of(agent, key_data));
     const bool is_extractable = extractable != quor::boolean(false);
     const std::size_t id = store.add({algorithm, {bytes.begin(), bytes.end()}, is_extractable});
@@ -144,12 +144,12 @@ ThrowOr<std::string> internal_subtle_import_key(Agent& agent, KeyStore& store, A
 }
 
 ThrowOr<std::string> internal_subtle_export_key(Agent& agent, KeyStore& store, AnyText format, AnyText handle) {
-    if (!format) return fail_crypto(agent, "Invalid key format");
+    if (!format) return agent.throw_error("Invalid key format");
     const StoredKey& key = *TRY(need_key(agent, store, handle, "Invalid key object"));
-    if (!key.is_extractable) return fail_crypto(agent, "Key is not extractable");
+    if (!key.is_extractable) return agent.throw_error("Key is not extractable");
     if (format == "raw") return to_base64(key.bytes);
-    if (format != "jwk") return fail_crypto(agent, "Unsupported export format");
-    if (key.algorithm != "HMAC") return fail_crypto(agent, "JWK export not supported for this algorithm");
+    if (format != "jwk") return agent.throw_error("Unsupported export format");
+    if (key.algorithm != "HMAC") return agent.throw_error("JWK export not supported for this algorithm");
     return R"({"alg":"HS256","ext":true,"k":")" + to_base64(key.bytes, Base64::Url) + R"(","kty":"oct","use":"sig"})";
 }
 
@@ -164,9 +164,9 @@ struct Encryption {
 ThrowOr<Encryption> read_encryption(Agent& agent, const KeyStore& store, const AnyText& name, const AnyText& handle,
                                     Value data) {
     const std::string_view algorithm = known_algorithm(name);
-    if (algorithm.empty()) return fail_crypto(agent, "Invalid algorithm parameter");
+    if (algorithm.empty()) return agent.throw_error("Invalid algorithm parameter");
     const StoredKey* const key = TRY(need_key(agent, store, handle, "Invalid key parameter"));
-    if (!is_data(data)) return fail_crypto(agent, "Invalid data parameter");
+    if (!is_data(data)) return agent.throw_error("Invalid data parameter");
     Encryption encryption{algorithm, key, {}, {}};
     encryption.data = stable_bytes(agent, data, encryption.copy);
     return encryption;
@@ -178,7 +178,7 @@ bool can_encrypt(const Encryption& encryption) {
 ThrowOr<std::string> internal_subtle_encrypt(Agent& agent, KeyStore& store, AnyText algorithm, AnyText handle,
                                              Value data) {
     const Encryption encryption = TRY(read_encryption(agent, store, algorithm, handle, data));
-    if (!can_encrypt(encryption)) return fail_crypto(agent, "Encryption failed");
+    if (!can_encrypt(encryption)) return agent.throw_error("Encryption failed");
     Secret result(crypto::gcm_iv_size + encryption.data.size() + crypto::gcm_tag_size);
     const std::span iv = std::span(result).first(crypto::gcm_iv_size);
     fill_random(std::as_writable_bytes(iv));
@@ -189,11 +189,11 @@ ThrowOr<std::string> internal_subtle_decrypt(Agent& agent, KeyStore& store, AnyT
                                              Value data) {
     const Encryption encryption = TRY(read_encryption(agent, store, algorithm, handle, data));
     constexpr std::size_t least = crypto::gcm_iv_size + crypto::gcm_tag_size;
-    if (!can_encrypt(encryption) || encryption.data.size() < least) return fail_crypto(agent, "Decryption failed");
+    if (!can_encrypt(encryption) || encryption.data.size() < least) return agent.throw_error("Decryption failed");
     Secret result(encryption.data.size() - least);
     const crypto::Bytes iv = encryption.data.first(crypto::gcm_iv_size);
     if (!crypto::gcm_open({encryption.key->bytes, iv, {}}, encryption.data.subspan(iv.size()), result.data()))
-        return fail_crypto(agent, "Decryption failed");
+        return agent.throw_error("Decryption failed");
     return to_base64(result);
 }
 
@@ -261,13 +261,13 @@ ThrowOr<> internal_subtle_raw(Agent& agent, Value, Arguments arguments, Gc gc) {
 }
 ThrowOr<> internal_subtle_raw_bytes(Agent& agent, Value, Arguments arguments, Gc gc) {
     PrimitiveResult result = TRY(run_primitive(agent, arguments, is_uint8_array, gc));
-    if (std::holds_alternative<bool>(result)) return fail_crypto(agent, "internal error: op result isn't bytes");
+    if (std::holds_alternative<bool>(result)) return agent.throw_error("internal error: op result isn't bytes");
     return to_value(agent, ByteArray{std::move(std::get<ReadyBuffer>(result).block)});
 }
 
 template <Literal text>
 ThrowOr<> throws(Agent& agent, Value, Arguments, Gc) {
-    return fail_crypto(agent, text.text);
+    return agent.throw_error(text.text);
 }
 template <Literal text>
 ThrowOr<> answers(Agent& agent, Value, Arguments, Gc) {

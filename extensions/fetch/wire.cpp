@@ -223,7 +223,7 @@ ThrowOr<> fields(Agent& agent, Text lines) {
 
 ThrowOr<> decode(Agent& agent, Bytes bytes, Text coding) {
     const auto decoded = decode_content(std::string(bytes.text()), coding);
-    if (!decoded) return agent.throw_error(quor::ErrorType::Error, decoded.error());
+    if (!decoded) return agent.throw_error(decoded.error());
     return to_byte_array(agent, *decoded);
 }
 

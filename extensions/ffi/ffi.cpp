@@ -16,8 +16,6 @@
 
 namespace quillmere {
 
-using quor::ErrorType;
-
 namespace {
 
 /// A native function as scripts call it. It lies in an ArrayBuffer that no script sees, which the collector frees after
@@ -146,7 +144,7 @@ ThrowOr<> call_native(Agent& agent, Value, Arguments arguments, Gc gc) {
     const quor::Index<quor::BufferHeapData> buffer(agent.heap[running].data);
     const NativeFunction& function = NativeFunction::in(*agent.heap[buffer].block.get());
     if (function.library && !storage<FfiState>(agent).libraries.contains(function.library))
-        return agent.throw_error(ErrorType::Error, "Library not found");
+        return agent.throw_error("Library not found");
     return call(agent, function, arguments, gc);
 }
 Value make_function(Agent& agent, quor::BlockPointer block, std::string_view name) {
@@ -161,7 +159,7 @@ ThrowOr<quor::BlockPointer> read_function(Agent& agent, Value definition, Gc gc)
     if (!block) throw std::bad_alloc();
     NativeFunction& function = *new (block->data()) NativeFunction{};
     if (definition.tag() != quor::Tag::Object || !TRY(function.signature.read(agent, quor::Object(definition), gc)))
-        return agent.throw_error(ErrorType::Error, "Failed to parse function definition");
+        return agent.throw_error("Failed to parse function definition");
     return block;
 }
 
@@ -180,7 +178,7 @@ ThrowOr<std::uint32_t> ffi_dlopen(Agent& agent, FfiState& state, GivenText path)
     const char* const name = c_name(*path);
     // Without a name the system opens the program itself.
     void* const handle = name && *name ? dlopen(name, RTLD_NOW | RTLD_LOCAL) : nullptr;
-    if (!handle) return agent.throw_error(ErrorType::Error, "Failed to load dynamic library");
+    if (!handle) return agent.throw_error("Failed to load dynamic library");
     const std::uint32_t id = next_library_id++;
     state.libraries[id] = std::make_shared<Library>(std::unique_ptr<void, CloseLibrary>(handle));
     return id;
@@ -199,7 +197,7 @@ ThrowOr<> ffi_dlopen_get_symbol(Agent& agent, Value, Arguments arguments, Gc gc)
     const bool has_name = name->find('\0') == std::string::npos;
     void* const address =
         library != libraries.end() && has_name ? dlsym(library->second->handle.get(), name->c_str()) : nullptr;
-    if (!address) return agent.throw_error(ErrorType::Error, "Failed to get symbol");
+    if (!address) return agent.throw_error("Failed to get symbol");
     NativeFunction& function = NativeFunction::in(*block.get());
     function.address = reinterpret_cast<void (*)()>(address), function.library = id.value;
     library->second->functions[*name] = std::move(block);
@@ -210,9 +208,9 @@ ThrowOr<> ffi_dlopen_get_symbol(Agent& agent, Value, Arguments arguments, Gc gc)
 ThrowOr<quor::BlockPointer> find_function(Agent& agent, std::uint32_t library, const std::string& name) {
     auto& libraries = storage<FfiState>(agent).libraries;
     const auto found = libraries.find(library);
-    if (found == libraries.end()) return agent.throw_error(ErrorType::Error, "Library not found");
+    if (found == libraries.end()) return agent.throw_error("Library not found");
     const auto function = found->second->functions.find(name);
-    if (function == found->second->functions.end()) return agent.throw_error(ErrorType::Error, "Symbol not found");
+    if (function == found->second->functions.end()) return agent.throw_error("Symbol not found");
     return function->second;
 }
 ThrowOr<> ffi_call_symbol(Agent& agent, Value, Arguments arguments, Gc gc) {
@@ -311,7 +309,7 @@ ThrowOr<> ffi_create_callback(Agent& agent, Value, Arguments arguments, Gc gc) {
     if (!quor::is_callable(agent, arguments[1])) return agent.throw_type_error("The callback must be a function");
     if (arguments[0].tag() != quor::Tag::Object ||
         !TRY(callback->signature.read(agent, quor::Object(arguments[0]), gc)))
-        return agent.throw_error(ErrorType::Error, "Failed to parse function definition");
+        return agent.throw_error("Failed to parse function definition");
     if (!callback->connect(agent, arguments[1])) throw std::bad_alloc();
     const std::uint32_t id = next_callback_id++;
     storage<FfiState>(agent).callbacks[id] = callback;

@@ -81,8 +81,7 @@ ThrowOr<void> transfer(Agent& agent, decltype(process_vm_readv)* copy, std::span
     while (!own.empty()) {
         const iovec here{own.data(), own.size()}, there{reinterpret_cast<void*>(address), own.size()};
         const ssize_t count = copy(self, &here, 1, &there, 1, 0);
-        if (count <= 0)
-            return agent.throw_error(quor::ErrorType::Error, "Memory can't be accessed: " + system_error().text);
+        if (count <= 0) return agent.throw_error("Memory can't be accessed: " + system_error().text);
         own = own.subspan(static_cast<std::size_t>(count)), address += static_cast<std::uint64_t>(count);
     }
     return {};

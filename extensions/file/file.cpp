@@ -30,8 +30,7 @@ struct BlobStore {
 
 ThrowOr<BlobRecord*> find_blob(Agent& agent, const std::string& id) {
     const auto found = storage<BlobStore>(agent).blobs.find(id);
-    if (found == storage<BlobStore>(agent).blobs.end())
-        return agent.throw_error(quor::ErrorType::Error, "Invalid blob ID");
+    if (found == storage<BlobStore>(agent).blobs.end()) return agent.throw_error("Invalid blob ID");
     return &found->second;
 }
 

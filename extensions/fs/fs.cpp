@@ -28,7 +28,7 @@ ThrowOr<> fs_op_sync(Agent& agent, Value, Arguments arguments, Gc gc) {
     FsCall call = TRY(read_call(agent, arguments, gc));
     if (Sequence* const before = call.sequence()) before->wait();
     FsOutcome outcome = call.run();
-    if (!outcome) return agent.throw_error(quor::ErrorType::Error, outcome.error());
+    if (!outcome) return agent.throw_error(outcome.error());
     return to_value(agent, *std::move(outcome));
 }
 

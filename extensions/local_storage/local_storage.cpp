@@ -54,15 +54,13 @@ struct Parameter<Position> : ConvertedParameter<Position, read_position> {};
 
 namespace {
 
-quor::Threw fail(Agent& agent, std::string_view message) { return agent.throw_error(quor::ErrorType::Error, message); }
-
 /// The one text that was found, or null.
 ThrowOr<> first(Agent& agent, const std::optional<std::vector<std::string>>& found) {
     return found && !found->empty() ? to_value(agent, found->front()) : quor::null;
 }
 
 ThrowOr<bool> storage_new(Agent& agent, ChosenStore store) {
-    if (!store->open()) return fail(agent, "LocalStorage is not supported in this context");
+    if (!store->open()) return agent.throw_error("LocalStorage is not supported in this context");
     return store.lasts;
 }
 
@@ -80,11 +78,11 @@ ThrowOr<> storage_get_item(Agent& agent, ChosenStore store, GivenText key) {
 
 ThrowOr<void> storage_set_item(Agent& agent, ChosenStore store, GivenText key, GivenText value) {
     if (!key || !value) return {};
-    if (key->size() + value->size() > most_bytes) return fail(agent, "Exceeded maximum storage size");
+    if (key->size() + value->size() > most_bytes) return agent.throw_error("Exceeded maximum storage size");
     const std::optional<std::size_t> count = count_items(store.store);
-    if (count && *count > most_items) return fail(agent, "Exceeded maximum storage size");
+    if (count && *count > most_items) return agent.throw_error("Exceeded maximum storage size");
     if (!count || !store->query("INSERT OR REPLACE INTO data (key, value) VALUES (?, ?)", {*key, *value}))
-        return fail(agent, "Failed to store item");
+        return agent.throw_error("Failed to store item");
     return {};
 }
 

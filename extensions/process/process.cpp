@@ -37,7 +37,7 @@ ThrowOr<> internal_get_exec_path(Agent& agent) {
     std::error_code error;
     const auto path = std::filesystem::read_symlink("/proc/self/exe", error);
     if (!error) return to_value(agent, path.native());
-    return agent.throw_error(quor::ErrorType::Error, "Cannot locate the running executable " + error.message());
+    return agent.throw_error("Cannot locate the running executable " + error.message());
 }
 
 /// A failure, as most of these operations answer it: a text that begins with "Error: ".
@@ -62,7 +62,7 @@ ThrowOr<> internal_get_env(Agent& agent, Text name) {
 }
 ThrowOr<void> internal_set_env(Agent& agent, Text name, Text value) {
     if (environment::set(name, value)) return {};
-    return agent.throw_error(quor::ErrorType::Error, system_error(EINVAL).text);
+    return agent.throw_error(system_error(EINVAL).text);
 }
 void internal_delete_env(Text name) { environment::remove(name); }
 std::vector<std::string> internal_get_env_keys() { return environment::names(); }
@@ -90,7 +90,7 @@ ThrowOr<void> internal_add_signal_listener(Agent& agent, Text name, Value callba
     if (name != "SIGINT" && name != "SIGBREAK") return agent.throw_type_error("Unsupported signal: " + name);
     HostData& host = host_data(agent);
     if (const Io<> ready = prepare_to_wait(*host.loop.channel); !ready)
-        return agent.throw_error(quor::ErrorType::Error, "Failed to listen for " + name + ": " + ready.error().text);
+        return agent.throw_error("Failed to listen for " + name + ": " + ready.error().text);
     remove_listener(host, name);
     SignalListener listener{quor::Global(agent, callback), std::nullopt};
     if (name == "SIGINT")

@@ -37,11 +37,11 @@ std::uint32_t add(ResourceTable<T>& table, T item) {
     return id;
 }
 
-quor::Threw fail(Agent& agent, std::string_view message) { return agent.throw_error(quor::ErrorType::Error, message); }
+/// An error with another one, the reason, as its cause.
 quor::Threw fail(Agent& agent, std::string_view message, std::string_view reason) {
-    (void)fail(agent, reason);
+    (void)agent.throw_error(reason);
     const Value cause = agent.thrown;  // nothing collects here
-    (void)fail(agent, message);
+    (void)agent.throw_error(message);
     agent.heap.edit(quor::Index<quor::ErrorHeapData>(agent.thrown)).cause = cause;
     return {};
 }
@@ -106,7 +106,7 @@ void database_close(Databases& databases, DatabaseId id) { databases.remove(id);
 ThrowOr<void> database_enable_load_extension(Agent& agent, Databases& databases, DatabaseId id, Flag enabled) {
     sqlite::Connection* const database = databases.get_mut(id);
     if (!database || !database->allow_extensions(enabled))
-        return fail(agent, "Failed to enable/disable extension loading");
+        return agent.throw_error("Failed to enable/disable extension loading");
     return {};
 }
 
@@ -117,7 +117,8 @@ ThrowOr<void> database_load_extension(Agent& agent, Databases& databases, Databa
     std::optional<std::string> entry_point;
     if (entry.is_string()) entry_point = quor::to_utf8(agent, quor::String(entry));
     sqlite::Connection* const database = databases.get_mut(id);
-    if (!database || !database->load_extension(*path, entry_point)) return fail(agent, "Failed to load extension");
+    if (!database || !database->load_extension(*path, entry_point))
+        return agent.throw_error("Failed to load extension");
     return {};
 }
 
@@ -164,7 +165,7 @@ struct Run {
 
     ThrowOr<bool> next(Agent& agent) {
         const sqlite::Result<bool> row = statement->step();
-        if (!row) return fail(agent, row.error());
+        if (!row) return agent.throw_error(row.error());
         return *row;
     }
 };
@@ -186,17 +187,17 @@ ThrowOr<Run<Rows>> start(Agent& agent, Arguments arguments, Gc gc) {
     }
 
     Run<Rows> run{Rows(read_bigints), storage<Databases>(agent).get_mut(database_id.value)};
-    if (!run.database) return fail(agent, "Database is closed or does not exist");
+    if (!run.database) return agent.throw_error("Database is closed or does not exist");
     auto statement = run.database->prepare(sql);
-    if (!statement) return fail(agent, statement.error());
+    if (!statement) return agent.throw_error(statement.error());
     const std::size_t needed = statement->parameter_count(), got = std::min(parameters.size(), needed + 1);
     if (got != needed) {
-        return fail(agent, "Wrong number of parameters passed to query. Got " + std::to_string(got) + ", needed " +
-                               std::to_string(needed));
+        return agent.throw_error("Wrong number of parameters passed to query. Got " + std::to_string(got) +
+                                 ", needed " + std::to_string(needed));
     }
     for (std::size_t index = 0; index < needed; ++index) {
         if (const auto bound = bind(agent, *statement, index, parameters[index]); !bound)
-            return fail(agent, bound.error());
+            return agent.throw_error(bound.error());
     }
     run.statement = *std::move(statement);
     return run;
@@ -221,7 +222,7 @@ template <class Rows>
 ThrowOr<> run_run(Agent& agent, Value, Arguments arguments, Gc gc) {
     Run<Rows> run = TRY(start<Rows>(agent, arguments, gc));
     if (!run.database) return run.rows.changes(agent, 0, 0);
-    if (TRY(run.next(agent))) return fail(agent, "Execute returned results - did you mean to call query?");
+    if (TRY(run.next(agent))) return agent.throw_error("Execute returned results - did you mean to call query?");
     return run.rows.changes(agent, run.database->changes(), run.database->last_insert_rowid());
 }
 

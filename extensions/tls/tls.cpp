@@ -17,7 +17,7 @@ template <>
 struct Parameter<Rid> : Parameter<Text> {
     bool accepts(Agent& agent, ThrowOr<>& answer) {
         number = read_integer<std::uint32_t>(value);
-        if (!number) answer = agent.throw_error(quor::ErrorType::Error, "Invalid RID");
+        if (!number) answer = agent.throw_error("Invalid RID");
         return number.has_value();
     }
     Rid get(Agent&, Arguments, std::uint32_t) { return {*number}; }
@@ -73,9 +73,9 @@ Texts read(ConnectionPointer connection, std::uint64_t most) {
 }
 ThrowOr<> tls_read(Agent& agent, TlsResources& resources, Text id, Text length) {
     const auto most = read_integer<std::uint64_t>(length);
-    if (!most) return agent.throw_error(quor::ErrorType::Error, "Invalid length");
+    if (!most) return agent.throw_error("Invalid length");
     const auto number = read_integer<std::uint32_t>(id);
-    if (!number) return agent.throw_error(quor::ErrorType::Error, "Invalid RID");
+    if (!number) return agent.throw_error("Invalid RID");
     return to_value(agent, read(resources.get(*number), *most));
 }
 
@@ -92,7 +92,7 @@ Texts write(ConnectionPointer connection, std::string bytes) {
 Texts tls_write(TlsResources& resources, Rid id, Text text) { return write(resources.get(id), std::move(text)); }
 ThrowOr<> tls_write_hex(Agent& agent, TlsResources& resources, Rid id, Text digits) {
     auto bytes = hex_decode(digits);
-    if (!bytes) return agent.throw_error(quor::ErrorType::Error, "Invalid hex data");
+    if (!bytes) return agent.throw_error("Invalid hex data");
     return to_value(agent, write(resources.get(id), *std::move(bytes)));
 }
 

@@ -20,13 +20,12 @@ namespace {
 
 constexpr std::int64_t usual_read = 4096, most_read = 1 << 20;
 
-ThrowOr<void> fail(Agent& agent, const std::string& text) { return agent.throw_error(quor::ErrorType::Error, text); }
-
 ThrowOr<void> tty_set_raw(Agent& agent, Flag raw, Flag interrupts) {
-    if (!isatty(STDIN_FILENO)) return fail(agent, "NotSupported: stdin is not a terminal");
+    if (!isatty(STDIN_FILENO)) return agent.throw_error("NotSupported: stdin is not a terminal");
     if (!raw) return leave_raw_mode(), ThrowOr<void>();
     const Io<> entered = enter_raw_mode(interrupts ? Interrupt::Interrupts : Interrupt::IsKey);
-    return entered ? ThrowOr<void>() : fail(agent, describe(entered.error(), "setRaw"));
+    if (!entered) return agent.throw_error(describe(entered.error(), "setRaw"));
+    return {};
 }
 
 ThrowOr<std::string> tty_console_size(Agent& agent) {
@@ -35,8 +34,7 @@ ThrowOr<std::string> tty_console_size(Agent& agent) {
         const TerminalSize size = terminal_size(stream);
         return std::to_string(size.columns) + "," + std::to_string(size.rows);
     }
-    TRY(fail(agent, "NotSupported: consoleSize needs a terminal"));
-    return std::string();
+    return agent.throw_error("NotSupported: consoleSize needs a terminal");
 }
 
 bool is_stream(Value value, int number) { return value.is_integer() && value.as_integer() == number; }
@@ -107,22 +105,22 @@ ThrowOr<std::string> tty_read_line(Agent& agent) {
     const auto line = read_line();
     const std::string text = line ? line->value_or("") : "";
     const IoError not_text{io_code::invalid_data, "stream did not contain valid UTF-8"};
-    if (!line || !utf::is_valid_utf8(text)) TRY(fail(agent, describe(line ? not_text : line.error(), "read line")));
+    if (!line || !utf::is_valid_utf8(text))
+        return agent.throw_error(describe(line ? not_text : line.error(), "read line"));
     return text.substr(0, text.find_last_not_of("\r\n") + 1);
 }
 
 // --- Writing
 
 ThrowOr<double> tty_write_bytes(Agent& agent, Value stream, Value data) {
-    if (!data.is_string() && data.tag() != quor::Tag::Uint8Array) {
-        TRY(ThrowOr<void>(agent.throw_type_error("write expects a string or Uint8Array")));
-    }
+    if (!data.is_string() && data.tag() != quor::Tag::Uint8Array)
+        return agent.throw_type_error("write expects a string or Uint8Array");
     const std::string text = data.is_string() ? quor::to_utf8(agent, quor::String(data)) : "";
     const std::string_view bytes = data.is_string() ? text : bytes_of(agent, data).text();
     if (!write_all(is_stream(stream, STDERR_FILENO) ? STDERR_FILENO : STDOUT_FILENO, bytes)) {
         const IoError error = system_error();
         end_with_closed_pipe(error.code);
-        TRY(fail(agent, describe(error, "write")));
+        return agent.throw_error(describe(error, "write"));
     }
     return static_cast<double>(bytes.size());
 }

@@ -29,7 +29,7 @@ ThrowOr<std::string> latin1_bytes(Agent& agent, const std::string& text) {
                 "InvalidCharacterError: The string to be encoded contains characters outside of the Latin1 range. "
                 "Found: '";
             utf::append(message, point);
-            return agent.throw_error(quor::ErrorType::Error, message + "'");
+            return agent.throw_error(message + "'");
         }
         bytes += static_cast<char>(point);
     }
@@ -41,9 +41,7 @@ ThrowOr<std::string> btoa(Agent& agent, Text data) { return base64_encode(TRY(la
 
 ThrowOr<std::string> atob(Agent& agent, Text data) {
     const auto bytes = base64_decode(TRY(latin1_bytes(agent, data)));
-    if (!bytes)
-        return agent.throw_error(quor::ErrorType::Error,
-                                 "InvalidCharacterError: The string to be decoded is not correctly encoded.");
+    if (!bytes) return agent.throw_error("InvalidCharacterError: The string to be decoded is not correctly encoded.");
     std::string text;
     for (const char byte : *bytes) utf::append(text, static_cast<unsigned char>(byte));
     return text;

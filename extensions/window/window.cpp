@@ -12,7 +12,7 @@ using namespace window;
 namespace {
 
 quor::Threw window_error(Agent& agent, std::string_view operation, std::string_view reason) {
-    return agent.throw_error(quor::ErrorType::Error, "window." + std::string(operation) + ": " + std::string(reason));
+    return agent.throw_error("window." + std::string(operation) + ": " + std::string(reason));
 }
 
 ThrowOr<NativeWindow*> find_window(Agent& agent, Windows& windows, std::string_view operation, std::uint32_t id) {

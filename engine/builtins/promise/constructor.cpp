@@ -14,7 +14,7 @@ namespace {
 
 ThrowOr<void> require_promise(Agent& agent, Value constructor) {
     if (constructor == agent.realm()[Intrinsic::Promise]) return {};
-    return agent.throw_error(ErrorType::Error, "Promise subclassing is not supported");
+    return agent.throw_error("Promise subclassing is not supported");
 }
 ThrowOr<void> require_constructor(Agent& agent, Value value) {
     if (is_constructor(agent, value)) return {};
