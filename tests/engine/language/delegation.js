@@ -1,29 +1,180 @@
 // yield* between generators: who is asked, woken, told and closed, also when somebody else resumes the inner ones.
-const log = [];
-const say = (...x) => log.push(x.map(v => typeof v === "object" && v !== null && !(v instanceof Error) ? JSON.stringify(v) : String(v)).join(" "));
-function* leaf() { const got = yield 1; say("leaf got", got); try { yield 2; } catch (e) { say("leaf caught", e); yield "after"; } return "leaf done"; }
-function* middle() { const r = yield* leaf(); say("middle has", r); try { yield* bad(); } catch (e) { say("middle caught", e.message); } return "m"; }
-function* bad() { yield "b1"; throw new Error("from bad"); }
-function* outer() { const r = yield* middle(); say("outer has", r); yield* [7, 8]; return 9; }
-{ const g = outer(); say(g.next()); say(g.next("hello")); say(g.throw("T")); say(g.next()); say(g.next()); say(g.next()); say(g.next()); say(g.next()); say(g.next()); }
-{ const g = outer(); g.next(); g.next(); say(g.return("R")); say(g.next()); }
-// The inner one is resumed by others, ends, or runs.
-{ const inner = leaf(); function* o() { const r = yield* inner; yield ["r", r]; } const g = o(); say(g.next()); say(inner.next()); say(inner.next()); say(g.next()); say(g.next()); }
-{ let g; function* i() { yield 1; try { g.next(); } catch (e) { say(e.constructor.name); } yield 2; }
-  const inner = i(); function* o() { try { yield* inner; } catch (e) { say("o", e.constructor.name); yield "x"; } } g = o(); say(g.next()); say(inner.next()); say(g.next()); say(g.next()); }
-{ let g; function* i() { yield 1; try { g.next(); } catch (e) { say(e.constructor.name); } yield 2; } function* m() { yield* i(); } const mid = m();
-  function* o() { try { yield* mid; } catch (e) { say("o", e.constructor.name); yield "x"; } } g = o(); say(g.next()); say(mid.next()); say(mid.next()); say(g.next()); }
-// Result objects of foreign iterators come through as they are, `done` read once a level.
-{ let reads = 0; const foreign = { [Symbol.iterator]() { return this; }, n: 0, next(v) { const n = ++this.n; return { get done() { ++reads; return n > 3; }, get value() { say("value of", n); return n; }, extra: n }; } };
-  function* a() { yield 0; return yield* foreign; } function* b() { return yield* a(); } function* c() { say("c", yield* b()); }
-  const g = c(); say(g.next()); const r = g.next(); say(Object.keys(r)); say(g.next().extra, reads); say(g.next().extra, reads); say(g.next(), reads); }
-// A replaced next() counts from the next yield* on.
-{ const proto = Object.getPrototypeOf(Object.getPrototypeOf((function* () {})())); const next = proto.next;
-  function* i() { yield 1; yield 2; } function* o() { yield* i(); yield* i(); } const g = o(); say(next.call(g));
-  proto.next = function (v) { say("mine"); return next.call(this, v); }; say(next.call(g)); say(next.call(g)); say(next.call(g)); proto.next = next; say(g.next()); }
-// Deep chains
-{ function* endless(n) { yield n; yield* endless(n + 1); } let last; try { for (const n of endless(0)) last = n; } catch (error) { say(error.constructor.name, last > 1000); } }
-{ function* deep(n) { yield n; if (n) yield* deep(n - 1); } let sum = 0; for (const v of deep(300)) sum += v; say(sum); }
-{ function* f(n) { try { if (n) yield* f(n - 1); else { yield 1; yield 2; } } finally { say("finally", n); } } for (const v of f(3)) { if (v == 2) break; } }
-{ function* f() { yield 1; throw new TypeError("deep"); } function* o() { yield* f(); } const g = o(); g.next(); try { g.next(); } catch (e) { say(e.message); } say(g.next()); }
-print(log.join("\n"));
+
+const text = (value) => (typeof value === "object" && !(value instanceof Error) ? JSON.stringify(value) : String(value));
+const say = (...values) => print("    " + values.map(text).join(" "));
+const next = (generator, times = 1) => {
+  while (times--) say(generator.next());
+};
+
+function* leaf() {
+  const got = yield 1;
+  say("leaf got", got);
+  try {
+    yield 2;
+  } catch (error) {
+    say("leaf caught", error);
+    yield "after";
+  }
+  return "leaf done";
+}
+function* failing() {
+  yield "from failing";
+  throw new Error("failed");
+}
+function* middle() {
+  say("middle has", yield* leaf());
+  try {
+    yield* failing();
+  } catch (error) {
+    say("middle caught", error.message);
+  }
+  return "middle done";
+}
+function* outer() {
+  say("outer has", yield* middle());
+  yield* [7, 8];
+  return 9;
+}
+
+print("next() and throw() reach the innermost");
+{
+  const generator = outer();
+  next(generator);
+  say(generator.next("hello"));
+  say(generator.throw("thrown"));
+  next(generator, 6);
+}
+
+print("return() ends all");
+{
+  const generator = outer();
+  next(generator, 2);
+  say(generator.return("returned"));
+  next(generator);
+}
+
+print("somebody else resumes the inner one, which ends");
+{
+  const inner = leaf();
+  function* around() {
+    yield ["inner has answered", yield* inner];
+  }
+  const generator = around();
+  next(generator);
+  next(inner, 2);
+  next(generator, 2);
+}
+
+// With one generator more in between, too.
+for (const wrap of [(inner) => inner, (inner) => (function* () { yield* inner; })()]) {
+  print("somebody else resumes the inner one, which resumes the outer one");
+  let generator;
+  const inner = wrap((function* () {
+    yield 1;
+    try {
+      generator.next();
+    } catch (error) {
+      say("inner caught", error.constructor.name);
+    }
+    yield 2;
+  })());
+  function* around() {
+    try {
+      yield* inner;
+    } catch (error) {
+      say("outer caught", error.constructor.name);
+      yield "after";
+    }
+  }
+  generator = around();
+  next(generator);
+  next(inner, 2);
+  next(generator, 2);
+}
+
+print("results of other iterators come through as they are; each generator reads `done` once");
+{
+  let reads = 0, count = 0;
+  const iterator = {
+    [Symbol.iterator]() { return this; },
+    next() {
+      const number = ++count;
+      return {
+        get done() { return ++reads, number > 3; },
+        get value() { return say("value", number, "is read"), number; },
+        extra: number,
+      };
+    },
+  };
+  function* first() { return yield* iterator; }
+  function* second() { return yield* first(); }
+  function* third() { say("third has", yield* second()); }
+  const generator = third();
+  for (let i = 0; i < 3; i++) say("extra", generator.next().extra, "reads", reads);
+  next(generator);
+  say("reads", reads);
+}
+
+print("a next() that replaces that of all generators counts from the next yield* on");
+{
+  const prototype = Object.getPrototypeOf(leaf.prototype), original = prototype.next;
+  function* inner() { yield 1; yield 2; }
+  function* around() { yield* inner(); yield* inner(); }
+  const generator = around();
+  say(original.call(generator));
+  prototype.next = function (value) {
+    say("the new next()");
+    return original.call(this, value);
+  };
+  for (let i = 0; i < 3; i++) say(original.call(generator));
+  prototype.next = original;
+  next(generator);
+}
+
+print("deep chains");
+{
+  function* countdown(number) {
+    yield number;
+    if (number) yield* countdown(number - 1);
+  }
+  let sum = 0;
+  for (const value of countdown(300)) sum += value;
+  say("sum", sum);
+
+  function* endless(number) {
+    yield number;
+    yield* endless(number + 1);
+  }
+  let last;
+  try {
+    for (last of endless(0)) {}
+  } catch (error) {
+    say(error.constructor.name, "behind more than 1000:", last > 1000);
+  }
+}
+
+print("break runs each finally, the innermost first");
+{
+  function* nested(level) {
+    try {
+      if (level) yield* nested(level - 1);
+      else yield 1;
+    } finally {
+      say("finally", level);
+    }
+  }
+  for (const value of nested(3)) break;
+}
+
+print("who doesn't catch an inner error has ended");
+{
+  function* around() { yield* failing(); }
+  const generator = around();
+  next(generator);
+  try {
+    generator.next();
+  } catch (error) {
+    say(error.message);
+  }
+  next(generator);
+}
