@@ -55,11 +55,7 @@ const answers = {
         return response;
     },
 };
-const { promise: listening, resolve: listens } = Promise.withResolvers?.() ?? (() => {
-    const pair = {};
-    pair.promise = new Promise(resolve => pair.resolve = resolve);
-    return pair;
-})();
+const { promise: listening, resolve: listens } = Promise.withResolvers();
 serve({ port: 0, onListen: listens, handler: request => answers[new URL(request.url).pathname](request) });
 const { port } = await listening;
 await check(() => serve({ port: "80a", handler: answers["/"] }), "TypeError: Invalid port: 80a");
