@@ -18,6 +18,7 @@
 #include <vector>
 
 #include "engine/objects/buffer.h"
+#include "extensions/canvas/coverage.h"
 #include "extensions/canvas/css.h"
 #include "extensions/canvas/path.h"
 #include "runtime/op.h"
@@ -102,6 +103,12 @@ enum class Mode : std::uint8_t {
 #include "extensions/canvas/modes.def"
 };
 
+/// Where drawing is seen: on an area, and there on a part of each pixel if `mask` is not null.
+struct Clip {
+    Area area;
+    Surface mask;
+};
+
 struct State {
 #define SETTING(type, name, initial, rule) type name = initial;
 #include "extensions/canvas/settings.def"
@@ -109,14 +116,7 @@ struct State {
     double line_dash_offset = 0;
     Paint fill_style, stroke_style;
     Transform transform;
-    std::size_t clip_count = 0;  // of the canvas's
-};
-
-/// Drawing stays inside of a path, which lies in pixels of the canvas.
-struct Clip {
-    Path path;
-    bool even_odd;
-    bool operator==(const Clip&) const = default;
+    std::shared_ptr<const Clip> clip;  // null: the whole canvas
 };
 
 // --- What scripts know by number
@@ -126,11 +126,10 @@ struct Canvas {
     quor::BlockPointer pixels;  // of `surface`: BGRA, premultiplied
     quor::BlockPointer pin;     // see Image
     Surface surface;
-    Context cairo;  // has the clips; its matrix is the identity whenever nobody draws
+    Context cairo;  // its matrix is the identity whenever nobody draws
     Path path;
     State state;
     std::vector<State> saved;
-    std::vector<Clip> clips;  // of all states, one within the other
 };
 
 /// A table whose rows go when nobody but them owns their block any more.

@@ -29,25 +29,9 @@ Surface picture_on(std::byte* pixels, std::uint32_t width, std::uint32_t height)
     return picture;
 }
 
-void clip_to(cairo_t* cr, const Clip& clip) {
-    clip.path.trace(cr, {});
-    cairo_set_fill_rule(cr, clip.even_odd ? CAIRO_FILL_RULE_EVEN_ODD : CAIRO_FILL_RULE_WINDING);
-    cairo_clip(cr);
-}
-
-/// Gives the canvas a new context with the clips of all states.
 void renew_context(Canvas& canvas) {
     canvas.surface = picture_on(canvas.pixels->data(), canvas.width, canvas.height);
     canvas.cairo.reset(cairo_create(canvas.surface.get()));
-    std::size_t next = 0;
-    const auto clip_as = [&](const State& state) {
-        while (next < state.clip_count) clip_to(canvas.cairo.get(), canvas.clips[next++]);
-    };
-    for (const State& state : canvas.saved) {
-        clip_as(state);
-        cairo_save(canvas.cairo.get());
-    }
-    clip_as(canvas.state);
 }
 
 /// Ends a drawing. Throws when Cairo has found no memory, and lets the next drawing begin anew: a context that has seen an
@@ -62,17 +46,14 @@ void finish(Canvas& canvas) {
 
 /// Whether a mode also changes what lies outside of a shape, as far as the clip lets it.
 bool reaches_beyond(Mode mode) {
-    return mode == Mode::SourceIn || mode == Mode::SourceOut || mode == Mode::DestinationIn ||
+    return mode == Mode::Copy || mode == Mode::SourceIn || mode == Mode::SourceOut || mode == Mode::DestinationIn ||
            mode == Mode::DestinationAtop;
 }
 
-/// What is drawn while it lives becomes a source. It ignores the clip.
+/// What is drawn while it lives becomes a source.
 class Layer {
 public:
-    explicit Layer(cairo_t* cr) : cr_(cairo_reference(cr)) {
-        cairo_push_group(cr);
-        cairo_reset_clip(cr);
-    }
+    explicit Layer(cairo_t* cr) : cr_(cairo_reference(cr)) { cairo_push_group(cr); }
     ~Layer() {
         if (cr_) take();
     }
@@ -82,57 +63,60 @@ private:
     Context cr_;
 };
 
-/// The pixels that the clip leaves, when they are a rectangle.
-std::optional<Area> plain_clip(const Canvas& canvas) {
-    if (canvas.clips.empty()) return Area{0, 0, int(canvas.width), int(canvas.height)};
-    cairo_rectangle_list_t* const clip = cairo_copy_clip_rectangle_list(canvas.cairo.get());
-    std::optional<Area> area;
-    if (clip->status == CAIRO_STATUS_SUCCESS && clip->num_rectangles < 2) {
-        const cairo_rectangle_t all = clip->num_rectangles == 1 ? clip->rectangles[0] : cairo_rectangle_t{};
-        area = {int(all.x), int(all.y), int(all.width), int(all.height)};
-    }
-    cairo_rectangle_list_destroy(clip);
-    return area;
+Area clip_area(const Canvas& canvas) {
+    return canvas.state.clip ? canvas.state.clip->area : Area{0, 0, int(canvas.width), int(canvas.height)};
 }
 
-/// The pixels around all that the clip leaves.
-Area clip_area(cairo_t* cr) {
-    double left, top, right, bottom;
-    cairo_clip_extents(cr, &left, &top, &right, &bottom);
-    return {int(left), int(top), int(right - left), int(bottom - top)};
+/// Null when all pixels of the clip's area are seen.
+cairo_surface_t* clip_mask(const Canvas& canvas) { return canvas.state.clip ? canvas.state.clip->mask.get() : nullptr; }
+
+/// A place in a row of the clip's mask.
+const unsigned char* visible_parts(const Canvas& canvas, int x, int y) {
+    const Clip& clip = *canvas.state.clip;
+    return cairo_image_surface_get_data(clip.mask.get()) + x - clip.area.x +
+           std::ptrdiff_t{cairo_image_surface_get_stride(clip.mask.get())} * (y - clip.area.y);
+}
+std::uint32_t* pixels_at(Canvas& canvas, int x, int y) {
+    return reinterpret_cast<std::uint32_t*>(canvas.pixels->data()) + std::size_t{canvas.width} * y + x;
 }
 
-/// Whether Cairo would lose the source's place: with modes that reach beyond the shape, under a clip of any other form than
-/// a rectangle.
-bool needs_steps(const Canvas& canvas) {
-    return reaches_beyond(canvas.state.global_composite_operation) && !plain_clip(canvas);
-}
-
-/// Mixes what `paint` draws, as one shape, with a copy of the canvas. Then the clip chooses between that and the canvas.
-void mix_in_steps(Canvas& canvas, auto&& paint) {
-    struct KeptMode {
-        Mode& place;
-        const Mode mode = place;
-        ~KeptMode() { place = mode; }
-    };
+/// Lets paint(cr) draw something that touches an area, in a mode and as far as the clip goes.
+void draw_within_clip(Canvas& canvas, Mode mode, const Area& touched, auto&& paint) {
     cairo_t* const cr = canvas.cairo.get();
-    const KeptMode kept{canvas.state.global_composite_operation};
+    cairo_surface_t* const mask = clip_mask(canvas);
+    const bool is_direct = !mask && !reaches_beyond(mode);
+    const Area area = mask && !reaches_beyond(mode) ? touched : clip_area(canvas);
+    if (area.is_empty()) return;
+    const struct Kept {
+        cairo_t* cr;
+        explicit Kept(cairo_t* cr) : cr(cr) { cairo_save(cr); }
+        ~Kept() { cairo_restore(cr); }
+    } kept(cr);
+    cairo_new_path(cr);
+    cairo_rectangle(cr, area.x, area.y, area.width, area.height);
+    cairo_clip(cr);
+    if (is_direct) {
+        cairo_set_operator(cr, operators[static_cast<int>(mode)]);
+        return paint(cr);
+    }
     Layer drawn(cr);
-    kept.place = Mode::SourceOver;
-    paint();
-    const Source shape = drawn.take();
-    Layer copy(cr);
-    cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
-    cairo_set_source_surface(cr, canvas.surface.get(), 0, 0);
-    cairo_paint(cr);
-    cairo_set_operator(cr, operators[static_cast<int>(kept.mode)]);
-    cairo_set_source(cr, shape.get());
-    cairo_paint(cr);
-    const Source mixed = copy.take();
-    cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
-    cairo_set_source(cr, mixed.get());
-    cairo_paint(cr);
-    finish(canvas);
+    paint(cr);
+    Source source = drawn.take();  // as one shape
+    if (mask && reaches_beyond(mode)) {
+        // The mask chooses between the canvas and what it would be without a clip.
+        Layer copy(cr);
+        cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
+        cairo_set_source_surface(cr, canvas.surface.get(), 0, 0);
+        cairo_paint(cr);
+        cairo_set_operator(cr, operators[static_cast<int>(mode)]);
+        cairo_set_source(cr, source.get());
+        cairo_paint(cr);
+        source = copy.take();
+        mode = Mode::Copy;
+    }
+    cairo_set_operator(cr, operators[static_cast<int>(mode)]);
+    cairo_set_source(cr, source.get());
+    mask ? cairo_mask_surface(cr, mask, canvas.state.clip->area.x, canvas.state.clip->area.y) : cairo_paint(cr);
 }
 
 void set_color(cairo_t* cr, Color color, float alpha) {
@@ -140,68 +124,7 @@ void set_color(cairo_t* cr, Color color, float alpha) {
     cairo_set_source_rgba(cr, held(color.r), held(color.g), held(color.b), held(color.a) * alpha);
 }
 
-void clear_within_clip(cairo_t* cr) {
-    cairo_set_operator(cr, CAIRO_OPERATOR_CLEAR);
-    cairo_paint(cr);
-}
-
-/// Readies the canvas for the state's mode. Null when nothing can be seen through the transform.
-cairo_t* begin(Canvas& canvas) {
-    cairo_t* const cr = canvas.cairo.get();
-    const State& state = canvas.state;
-    if (!state.transform.is_invertible()) return nullptr;
-    if (state.global_composite_operation == Mode::Copy) clear_within_clip(cr);
-    cairo_set_operator(cr, operators[static_cast<int>(state.global_composite_operation)]);
-    cairo_set_fill_rule(cr, CAIRO_FILL_RULE_WINDING);
-    return cr;
-}
-
-void trace_rect(cairo_t* cr, const Transform& transform, Point corner, Point size) {
-    const Point from = transform(corner), to = transform(corner + size);
-    const auto is_near = [](double x) { return std::abs(x) < longest_side; };
-    if (transform.is_upright() && is_near(from.x) && is_near(from.y) && is_near(to.x) && is_near(to.y)) {
-        cairo_new_path(cr);
-        cairo_rectangle(cr, from.x, from.y, to.x - from.x, to.y - from.y);
-        return;
-    }
-    Path path;
-    path.rect(corner, size);
-    path.trace(cr, transform);
-}
-
 cairo_matrix_t to_cairo(const Transform& t) { return {t.a, t.b, t.c, t.d, t.e, t.f}; }
-
-/// Calls `use` with Cairo's matrix set to the transform.
-void with_matrix(cairo_t* cr, const Transform& transform, auto&& use) {
-    const cairo_matrix_t matrix = to_cairo(transform);
-    cairo_set_matrix(cr, &matrix);
-    const struct Reset {  // also when `use` throws
-        cairo_t* cr;
-        ~Reset() { cairo_identity_matrix(cr); }
-    } reset{cr};
-    use();
-}
-
-/// The pixels that Cairo's path touches when it is filled, as far as the clip goes.
-Area touched(cairo_t* cr) {
-    double left, top, right, bottom;
-    cairo_fill_extents(cr, &left, &top, &right, &bottom);
-    return part_of(clip_area(cr), {left, top}, {right, bottom});
-}
-
-/// Makes a source of what `paint` draws on an area: for what Cairo can't do in one step. Cairo's path is lost.
-void set_painted_source(cairo_t* cr, const Area& area, auto&& paint) {
-    cairo_save(cr);
-    cairo_new_path(cr);
-    cairo_rectangle(cr, area.x, area.y, area.width, area.height);
-    cairo_clip(cr);
-    cairo_push_group(cr);
-    cairo_set_operator(cr, CAIRO_OPERATOR_OVER);
-    paint();
-    const Source painted(cairo_pop_group(cr));
-    cairo_restore(cr);
-    cairo_set_source(cr, painted.get());
-}
 
 /// The image as Cairo has it; null when it has no pixels.
 cairo_surface_t* premultiplied(const Image& image) {
@@ -253,43 +176,61 @@ bool set_tiles(cairo_t* cr, const Shading& shading, const State& state) {
 /// Calls visit(x, y, count, part) with the pixels of an area that a shape covers through a transform: see Coverage.
 void cover(const Shape& shape, const Transform& transform, const Area& area, auto&& visit) {
     static thread_local Coverage coverage;
-    if (area.is_empty()) return;
+    if (area.is_empty() || !shape.is_visible()) return;
     coverage.begin(area);
     shape.add_to(coverage, transform);
     coverage.show(shape.even_odd, visit);
 }
 
-/// Draws a shape over the canvas in a colour. Cairo would take several times as long.
-void paint_plain(Canvas& canvas, const Shape& shape, const Transform& transform, const Area& clip, Color color) {
-    color.a = std::min(color.a, 1.f) * canvas.state.global_alpha;
-    const std::uint32_t whole = to_pixel(color);
-    const std::size_t width = canvas.width;
-    auto* const pixels = reinterpret_cast<std::uint32_t*>(canvas.pixels->data());
-    cairo_surface_flush(canvas.surface.get());
-    cover(shape, transform, shape.area(transform, clip),
-          [=](int x, int y, int count, unsigned part) { blend(pixels + width * y + x, count, times(whole, part)); });
-    cairo_surface_mark_dirty(canvas.surface.get());
-}
-
-/// Paints a shape as Cairo can: through a mask.
-void paint_masked(cairo_t* cr, const State& state, const Shape& shape, const Transform& transform, const Paint& paint) {
-    const Area area = shape.area(transform, clip_area(cr));
-    if (area.is_empty() && !reaches_beyond(state.global_composite_operation)) return;
-    const Surface mask(cairo_image_surface_create(CAIRO_FORMAT_A8, area.width, area.height));
+/// A mask of an area, with a part of what a shape covers there.
+Surface make_mask(const Shape& shape, const Transform& transform, const Area& area, float visible, Area* covered) {
+    Surface mask(cairo_image_surface_create(CAIRO_FORMAT_A8, area.width, area.height));
     if (cairo_surface_status(mask.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
     unsigned char* const parts = cairo_image_surface_get_data(mask.get());
     const std::ptrdiff_t row_size = cairo_image_surface_get_stride(mask.get());
-    int left = area.x + area.width, right = area.x, top = area.y + area.height, bottom = area.y;  // of what is covered
+    int left = area.x + area.width, right = area.x, top = area.y + area.height, bottom = area.y;
     cover(shape, transform, area, [&](int x, int y, int count, unsigned part) {
-        std::memset(parts + row_size * (y - area.y) + x - area.x, static_cast<int>(part), count);
+        const int value = static_cast<int>(static_cast<float>(part) * visible + 0.5f);
+        std::memset(parts + row_size * (y - area.y) + x - area.x, value, count);
         left = std::min(left, x), right = std::max(right, x + count);
         top = std::min(top, y), bottom = y + 1;
     });
     cairo_surface_mark_dirty(mask.get());
+    if (covered) *covered = {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
+    return mask;
+}
+
+/// Draws a shape over the canvas in a colour. Cairo would take several times as long.
+void blend_shape(Canvas& canvas, const Shape& shape, const Transform& transform, Color color) {
+    color.a = std::min(color.a, 1.f) * canvas.state.global_alpha;
+    const std::uint32_t whole = to_pixel(color);
+    const bool is_masked = clip_mask(canvas);
+    std::uint32_t* const first = pixels_at(canvas, 0, 0);
+    const std::size_t width = canvas.width;
+    cairo_surface_flush(canvas.surface.get());
+    cover(shape, transform, shape.area(transform, clip_area(canvas)),
+          [=, &canvas](int x, int y, int count, unsigned part) {
+              std::uint32_t* const pixels = first + width * y + x;
+              const std::uint32_t own = times(whole, part);
+              if (!is_masked) return blend(pixels, count, own);
+              const unsigned char* const visible = visible_parts(canvas, x, y);
+              for (int i = 0, next = 0; i < count; i = next) {
+                  while (next < count && visible[next] == visible[i]) ++next;
+                  blend(pixels + i, next - i, times(own, visible[i]));
+              }
+          });
+    cairo_surface_mark_dirty(canvas.surface.get());
+}
+
+/// Paints a shape with Cairo, on the area that it may touch.
+void paint_masked(cairo_t* cr, const State& state, const Shape& shape, const Transform& transform, const Area& area,
+                  const Paint& paint) {
+    if (area.is_empty()) return;
+    Area covered;
+    const Surface mask = make_mask(shape, transform, area, 1, &covered);
     if (!paint.shading) {
         set_color(cr, paint.color, state.global_alpha);
     } else if (!set_tiles(cr, *paint.shading, state)) {
-        const Area covered{left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
         cairo_surface_t* const image = paint.shading->image ? premultiplied(*paint.shading->image) : nullptr;
         const Surface picture =
             paint.shading->kind == Shading::Kind::Pattern
@@ -303,25 +244,63 @@ void paint_masked(cairo_t* cr, const State& state, const Shape& shape, const Tra
 
 /// Paints a shape, under its shadow if there is one.
 void paint_shape(Canvas& canvas, const Paint& paint, const Shape& shape) {
-    if (needs_steps(canvas)) return mix_in_steps(canvas, [&] { paint_shape(canvas, paint, shape); });
     const State& state = canvas.state;
-    cairo_t* const cr = begin(canvas);
-    if (!cr || !shape.is_visible()) return;
-    const std::optional<Area> clip = plain_clip(canvas);
-    const bool is_plain =
-        clip && cairo_get_group_target(cr) == canvas.surface.get() && cairo_get_operator(cr) == CAIRO_OPERATOR_OVER;
-    const auto show = [&](const Transform& transform, const Paint& paint) {
-        is_plain && !paint.shading ? paint_plain(canvas, shape, transform, *clip, paint.color)
-                                   : paint_masked(cr, state, shape, transform, paint);
+    if (!state.transform.is_invertible()) return;
+    Mode mode = state.global_composite_operation;
+    const auto show = [&](const Transform& transform, const Paint& one) {
+        if (mode == Mode::SourceOver && !one.shading) return blend_shape(canvas, shape, transform, one.color);
+        const Area touched = shape.area(transform, clip_area(canvas));
+        draw_within_clip(canvas, mode, touched,
+                         [&](cairo_t* cr) { paint_masked(cr, state, shape, transform, touched, one); });
     };
     const bool is_moved = state.shadow_offset_x != 0 || state.shadow_offset_y != 0;
     if ((state.shadow_blur > 0 || is_moved) && state.shadow_color.a > 0) {
         Transform moved = state.transform;
         moved.e += state.shadow_offset_x, moved.f += state.shadow_offset_y;
         show(moved, {.color = state.shadow_color});
+        if (mode == Mode::Copy) mode = Mode::SourceOver;
     }
     show(state.transform, paint);
     finish(canvas);
+}
+
+Shape rectangle(Point corner, Point size) {
+    const Point opposite = corner + size;
+    return {{{corner, Vertex::Start},
+             {{opposite.x, corner.y}, Vertex::Corner},
+             {opposite, Vertex::Corner},
+             {{corner.x, opposite.y}, Vertex::Corner}},
+            nullptr,
+            false};
+}
+
+/// Fills a rectangle, which touches an area, with a part of Cairo's source.
+void fill_with_source(cairo_t* cr, const Transform& transform, Point corner, Point size, const Area& area,
+                      float visible) {
+    const Point from = transform(corner), to = transform(corner + size);
+    const auto is_near = [](double x) { return std::abs(x) < longest_side; };
+    if (transform.is_upright() && is_near(from.x) && is_near(from.y) && is_near(to.x) && is_near(to.y)) {
+        cairo_new_path(cr);
+        cairo_rectangle(cr, from.x, from.y, to.x - from.x, to.y - from.y);
+        if (visible == 1) return cairo_fill(cr);
+        cairo_save(cr);
+        cairo_clip(cr);
+        cairo_paint_with_alpha(cr, visible);
+        cairo_restore(cr);
+    } else if (!area.is_empty()) {
+        const Surface mask = make_mask(rectangle(corner, size), transform, area, visible, nullptr);
+        cairo_mask_surface(cr, mask.get(), area.x, area.y);
+    }
+}
+
+/// Throws when saved states would hold more masks than there is reason for.
+void demand_mask(const Canvas& canvas, const Area& area) {
+    constexpr std::uint64_t most = std::uint64_t{1} << 31;
+    const auto size_of = [](const Area& masked) { return std::uint64_t(masked.width) * masked.height; };
+    std::uint64_t held = size_of(area);
+    if (held * canvas.saved.size() < most) return;
+    for (const State& state : canvas.saved) held += state.clip && state.clip->mask ? size_of(state.clip->area) : 0;
+    if (held > most) throw std::bad_alloc();
 }
 
 }
@@ -337,37 +316,39 @@ Canvas make_canvas(quor::BlockPointer pixels, std::uint32_t width, std::uint32_t
 }
 
 void clear(Canvas& canvas) {
-    canvas.clips.clear();
-    canvas.state.clip_count = 0;
-    for (State& state : canvas.saved) state.clip_count = 0;
+    canvas.state.clip = nullptr;
+    for (State& state : canvas.saved) state.clip = nullptr;
     renew_context(canvas);
     finish(canvas);
     std::memset(canvas.pixels->data(), 0, canvas.pixels->length);
 }
 
-void save(Canvas& canvas) {
-    canvas.saved.push_back(canvas.state);
-    cairo_save(canvas.cairo.get());
-    finish(canvas);
-}
-
-void restore(Canvas& canvas) {
-    if (canvas.saved.empty()) return;
-    canvas.state = std::move(canvas.saved.back());
-    canvas.saved.pop_back();
-    canvas.clips.erase(canvas.clips.begin() + static_cast<std::ptrdiff_t>(canvas.state.clip_count), canvas.clips.end());
-    cairo_restore(canvas.cairo.get());
-}
-
 void clip(Canvas& canvas, const Path& path, bool even_odd) {
     if (!path.has_area()) return;
-    Clip clip{.path = {}, .even_odd = even_odd};
-    if (canvas.state.transform.is_invertible()) clip.path.add(path, canvas.state.transform);  // else nothing is inside
-    if (!canvas.clips.empty() && clip == canvas.clips.back()) return;
-    canvas.clips.push_back(std::move(clip));
-    ++canvas.state.clip_count;
-    clip_to(canvas.cairo.get(), canvas.clips.back());
-    finish(canvas);
+    const Transform& transform = canvas.state.transform;
+    Clip clip{.area = clip_area(canvas), .mask = nullptr};
+    if (transform.is_invertible()) {
+        const Shape shape{path.to_lines(transform), nullptr, even_odd};
+        clip.area = shape.area(transform, clip.area);
+        demand_mask(canvas, clip.area);
+        clip.mask = make_mask(shape, transform, clip.area, 1, nullptr);
+        // What the clip before it leaves of a pixel stays the most that is seen. Often, all is.
+        bool is_whole = true;
+        for (int y = 0; y < clip.area.height; ++y) {
+            unsigned char* const row = cairo_image_surface_get_data(clip.mask.get()) +
+                                       std::ptrdiff_t{cairo_image_surface_get_stride(clip.mask.get())} * y;
+            if (clip_mask(canvas)) {
+                const unsigned char* const old = visible_parts(canvas, clip.area.x, clip.area.y + y);
+                for (int x = 0; x < clip.area.width; ++x) row[x] = std::min(row[x], old[x]);
+            }
+            is_whole =
+                is_whole && std::all_of(row, row + clip.area.width, [](unsigned char part) { return part == 255; });
+        }
+        if (is_whole) clip.mask = nullptr;
+    } else {
+        clip.area.width = 0;  // nothing is inside
+    }
+    canvas.state.clip = std::make_shared<const Clip>(std::move(clip));
 }
 
 std::byte* rgba_of(const Image& image) {
@@ -408,33 +389,31 @@ void stroke(Canvas& canvas, const Path& path) {
 }
 
 void fill_rect(Canvas& canvas, Point corner, Point size) {
-    const Point opposite = corner + size;
-    if (!std::isfinite(corner.x + corner.y + opposite.x + opposite.y)) return;
-    const std::vector<Vertex> corners{{corner, Vertex::Start},
-                                      {{opposite.x, corner.y}, Vertex::Corner},
-                                      {opposite, Vertex::Corner},
-                                      {{corner.x, opposite.y}, Vertex::Corner}};
-    paint_shape(canvas, canvas.state.fill_style, {corners, nullptr, false});
+    if (!std::isfinite(corner.x + corner.y + size.x + size.y)) return;
+    paint_shape(canvas, canvas.state.fill_style, rectangle(corner, size));
 }
 
 void clear_rect(Canvas& canvas, Point corner, Point size) {
-    if (!canvas.state.transform.is_invertible()) return;
-    cairo_t* const cr = canvas.cairo.get();
-    trace_rect(cr, canvas.state.transform, corner, size);
-    cairo_set_operator(cr, CAIRO_OPERATOR_CLEAR);
-    cairo_fill(cr);
+    const Transform& transform = canvas.state.transform;
+    if (!transform.is_invertible() || !std::isfinite(corner.x + corner.y + size.x + size.y)) return;
+    const Area touched = rectangle(corner, size).area(transform, clip_area(canvas));
+    draw_within_clip(canvas, Mode::DestinationOut, touched, [&](cairo_t* cr) {
+        cairo_set_source_rgba(cr, 0, 0, 0, 1);
+        fill_with_source(cr, transform, corner, size, touched, 1);
+    });
     finish(canvas);
 }
 
-void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show) {
-    // It may draw one part after the other, of which each would wipe out those before.
-    if (reaches_beyond(canvas.state.global_composite_operation))
-        return mix_in_steps(canvas, [&] { draw(canvas, color, show); });
-    cairo_t* const cr = begin(canvas);
-    if (!cr) return;
-    set_color(cr, color, canvas.state.global_alpha);
-    cairo_new_path(cr);
-    with_matrix(cr, canvas.state.transform, [&] { show(cr); });
+void draw(Canvas& canvas, Color color, Point corner, Point size, const std::function<void(cairo_t*)>& show) {
+    const State& state = canvas.state;
+    if (!state.transform.is_invertible()) return;
+    const Area touched = rectangle(corner, size).area(state.transform, clip_area(canvas));
+    draw_within_clip(canvas, state.global_composite_operation, touched, [&](cairo_t* cr) {
+        set_color(cr, color, state.global_alpha);
+        const cairo_matrix_t matrix = to_cairo(state.transform);
+        cairo_set_matrix(cr, &matrix);
+        show(cr);
+    });
     finish(canvas);
 }
 
@@ -442,81 +421,57 @@ void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show
 
 void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size, Point to, Point to_size) {
     cairo_surface_t* const surface = premultiplied(image);
-    const double sum = from.x + from.y + from_size.x + from_size.y + to.x + to.y + to_size.x + to_size.y;
-    if (!surface || !std::isfinite(sum) || from_size.x * from_size.y * to_size.x * to_size.y == 0) return;
-    if (needs_steps(canvas))
-        return mix_in_steps(canvas, [&] { draw_image(canvas, image, from, from_size, to, to_size); });
-    cairo_t* const cr = begin(canvas);
-    if (!cr) return;
     const State& state = canvas.state;
-    const double alpha = state.global_alpha;
+    const double sum = from.x + from.y + from_size.x + from_size.y + to.x + to.y + to_size.x + to_size.y;
+    if (!surface || !std::isfinite(sum) || from_size.x * from_size.y * to_size.x * to_size.y == 0 ||
+        !state.transform.is_invertible())
+        return;
     const Point scale{from_size.x / to_size.x, from_size.y / to_size.y};
     const Transform to_image =
         Transform{scale.x, 0, 0, scale.y, from.x - to.x * scale.x, from.y - to.y * scale.y} * state.transform.inverse();
     if (!to_image.is_invertible()) return;
     const bool is_whole = from == Point{} && from_size == Point{double(image.width), double(image.height)};
-    const bool is_bounded = !reaches_beyond(state.global_composite_operation);
-    if (!can_show(to_image)) {
-        trace_rect(cr, state.transform, to, to_size);
-        const Area area = touched(cr);
-        const Shading once{.kind = Shading::Kind::Pattern, .repetition = Shading::Repetition::None};
-        const Surface picture = pattern_picture(once, surface, to_image.inverse(), state.global_alpha, area);
-        cairo_set_source_surface(cr, picture.get(), area.x, area.y);
-        cairo_fill(cr);
-        return finish(canvas);
-    }
-    if (is_whole && is_bounded && !state.transform.is_upright()) {
-        // The source's own edges are as smooth as a rectangle's around it, and take less than half the time.
-        cairo_set_source(cr, image_source(surface, to_image, CAIRO_EXTEND_NONE).get());
-        cairo_paint_with_alpha(cr, alpha);
-        return finish(canvas);
-    }
-    const Source source = image_source(surface, to_image, CAIRO_EXTEND_PAD);
-    trace_rect(cr, state.transform, to, to_size);
-    if (alpha == 1) {
-        cairo_set_source(cr, source.get());
-        cairo_fill(cr);
-    } else if (is_bounded) {
-        cairo_save(cr);
-        cairo_clip(cr);
-        cairo_set_source(cr, source.get());
-        cairo_paint_with_alpha(cr, alpha);
-        cairo_restore(cr);
-    } else {
-        set_painted_source(cr, touched(cr), [&] {
-            cairo_set_source(cr, source.get());
-            cairo_paint_with_alpha(cr, alpha);
-        });
-        trace_rect(cr, state.transform, to, to_size);
-        cairo_fill(cr);
-    }
+    const Area touched = rectangle(to, to_size).area(state.transform, clip_area(canvas));
+    draw_within_clip(canvas, state.global_composite_operation, touched, [&](cairo_t* cr) {
+        if (!can_show(to_image)) {
+            const Shading once{.kind = Shading::Kind::Pattern, .repetition = Shading::Repetition::None};
+            const Surface picture = pattern_picture(once, surface, to_image.inverse(), 1, touched);
+            cairo_set_source_surface(cr, picture.get(), touched.x, touched.y);
+        } else if (is_whole && !state.transform.is_upright()) {
+            // The source's own edges are as smooth as a rectangle's around it, and take less than half the time.
+            cairo_set_source(cr, image_source(surface, to_image, CAIRO_EXTEND_NONE).get());
+            return cairo_paint_with_alpha(cr, state.global_alpha);
+        } else {
+            cairo_set_source(cr, image_source(surface, to_image, CAIRO_EXTEND_PAD).get());
+        }
+        fill_with_source(cr, state.transform, to, to_size, touched, state.global_alpha);
+    });
     finish(canvas);
 }
 
 void put_image(Canvas& canvas, const Image& image, Point to) {
-    // Only what the canvas shows, since images may be longer than Cairo's pictures.
+    if (!image.pixels) return;
     to = {std::round(to.x), std::round(to.y)};
-    const Point from{std::max(-to.x, 0.), std::max(-to.y, 0.)};
-    const Point end{std::min<double>(image.width, canvas.width - to.x),
-                    std::min<double>(image.height, canvas.height - to.y)};
-    if (!image.pixels || !(from.x < end.x) || !(from.y < end.y)) return;
-    const Point size = end - from;
-    const auto width = static_cast<int>(size.x), height = static_cast<int>(size.y);
-    const Surface part = make_picture(width, height);
-    auto* pixels = reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(part.get()));
-    const std::byte* row =
-        rgba_of(image) + 4 * (static_cast<std::size_t>(from.y) * image.width + static_cast<std::size_t>(from.x));
-    for (int y = 0; y < height; ++y, pixels += width, row += std::size_t{4} * image.width)
-        premultiply(row, pixels, static_cast<std::size_t>(width));
-    cairo_surface_mark_dirty(part.get());
-
-    cairo_t* const cr = canvas.cairo.get();
-    const Point corner = to + from;
-    cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
-    cairo_set_source_surface(cr, part.get(), corner.x, corner.y);
-    trace_rect(cr, {}, corner, size);
-    cairo_fill(cr);
-    finish(canvas);
+    const Area clip = clip_area(canvas),
+               area = part_of(clip, to, to + Point{double(image.width), double(image.height)});
+    if (area.is_empty()) return;
+    const auto count = static_cast<std::size_t>(area.width);
+    const std::byte* row = rgba_of(image) + 4 * (static_cast<std::size_t>(area.y - to.y) * image.width +
+                                                 static_cast<std::size_t>(area.x - to.x));
+    std::vector<std::uint32_t> mixed(clip_mask(canvas) ? count : 0);
+    cairo_surface_flush(canvas.surface.get());
+    for (int y = area.y; y < area.y + area.height; ++y, row += std::size_t{4} * image.width) {
+        std::uint32_t* const pixels = pixels_at(canvas, area.x, y);
+        if (mixed.empty()) {
+            premultiply(row, pixels, count);
+            continue;
+        }
+        premultiply(row, mixed.data(), count);
+        const unsigned char* const visible = visible_parts(canvas, area.x, y);
+        for (std::size_t i = 0; i < count; ++i)
+            pixels[i] = times(mixed[i], visible[i]) + times(pixels[i], 255 - visible[i]);
+    }
+    cairo_surface_mark_dirty(canvas.surface.get());
 }
 
 }

@@ -18,8 +18,6 @@ void fill(Canvas& canvas, const Path& path, bool even_odd);
 void stroke(Canvas& canvas, const Path& path);
 /// Later drawing stays inside of the path, and of the clip before it. Paths that can't enclose anything change nothing.
 void clip(Canvas& canvas, const Path& path, bool even_odd);
-void save(Canvas& canvas);
-void restore(Canvas& canvas);
 
 void fill_rect(Canvas& canvas, Point corner, Point size);
 /// Makes the pixels transparent, whatever mode and paint are.
@@ -30,8 +28,8 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
 /// Replaces pixels by those of the image; only the clip counts.
 void put_image(Canvas& canvas, const Image& image, Point to);
 
-/// Paints what `show` draws in the user's space with the source that is set, without a shadow.
-void draw(Canvas& canvas, Color color, const std::function<void(cairo_t*)>& show);
+/// Paints what `show` draws into a rectangle of the user's space with the source that is set, without a shadow.
+void draw(Canvas& canvas, Color color, Point corner, Point size, const std::function<void(cairo_t*)>& show);
 
 /// The pixels of an image that has some, also where they are kept as Cairo has them.
 std::byte* rgba_of(const Image& image);

@@ -1,7 +1,5 @@
 #include "extensions/canvas/path.h"
 
-#include <cairo.h>
-
 #include <algorithm>
 #include <limits>
 #include <numbers>
@@ -291,96 +289,6 @@ std::vector<Vertex> Path::to_lines(const Transform& transform) const {
         }
     }
     return lines;
-}
-
-namespace {
-
-/// Draws lines and curves into Cairo's path. Cairo counts in 24.8 fixed point, and shapes vanish long before that is
-/// full. So what leaves a frame around the largest canvas runs along its edge instead, which encloses the same pixels.
-class Pen {
-public:
-    explicit Pen(cairo_t* cr) : cr_(cr) { cairo_new_path(cr); }
-
-    void move_to(Point to) {
-        if (!is_finite(to)) return;
-        at_ = start_ = to;
-        has_lines_ = false;
-        to = held(to);
-        cairo_move_to(cr_, to.x, to.y);
-    }
-    /// A line to where the pen is would end in a dot under a round pen.
-    void line_to(Point to) {
-        if (to == at_ || !is_finite(to)) return;
-        if (!is_inside(at_) || !is_inside(to)) [[unlikely]]
-            leave_frame(to);
-        add_line(to);
-        at_ = to;
-    }
-    void curve_to(Point control1, Point control2, Point to) {
-        if (control1 == at_ && control2 == at_ && to == at_) return;
-        if (is_inside(at_) && is_inside(control1) && is_inside(control2) && is_inside(to)) [[likely]] {
-            cairo_curve_to(cr_, control1.x, control1.y, control2.x, control2.y, to.x, to.y);
-            has_lines_ = true;
-            at_ = to;
-            return;
-        }
-        if (!is_finite(control1) || !is_finite(control2)) return line_to(to);
-        // As many lines as keep within a quarter of a pixel.
-        const Point curve[] = {at_, control1, control2, to};
-        const double bend = std::max(length(at_ - control1 * 2 + control2), length(control1 - control2 * 2 + to));
-        const int pieces = static_cast<int>(std::clamp(std::sqrt(3 * bend), 1., 10000.));
-        for (int i = 1; i <= pieces; ++i) line_to(on_curve(curve, static_cast<double>(i) / pieces));
-    }
-    void close() {
-        if (has_lines_) cairo_close_path(cr_);
-        at_ = start_;
-        has_lines_ = false;
-    }
-
-private:
-    static constexpr double frame = 16384;
-    static bool is_inside(Point point) { return std::abs(point.x) <= frame && std::abs(point.y) <= frame; }
-    static Point held(Point point) { return {std::clamp(point.x, -frame, frame), std::clamp(point.y, -frame, frame)}; }
-
-    void add_line(Point to) {
-        to = held(to);
-        cairo_line_to(cr_, to.x, to.y);
-        has_lines_ = true;
-    }
-    /// Adds the points where the line crosses the frame's four lines.
-    void leave_frame(Point to) {
-        const Point way = to - at_;
-        const auto cut = [](double part, double whole) { return whole == 0 ? 1 : part / whole; };
-        double cuts[] = {cut(-frame - at_.x, way.x), cut(frame - at_.x, way.x), cut(-frame - at_.y, way.y),
-                         cut(frame - at_.y, way.y)};
-        std::ranges::sort(cuts);
-        for (const double t : cuts) {
-            if (t > 0 && t < 1) add_line(lerp(at_, to, t));
-        }
-    }
-
-    cairo_t* cr_;
-    Point at_{}, start_{};
-    bool has_lines_ = false;
-};
-
-}
-
-void Path::trace(cairo_t* cr, const Transform& transform) const {
-    Pen pen(cr);
-    const Point* next = points_.data();
-    for (const Verb verb : verbs_) {
-        switch (verb) {
-            case Verb::Move: pen.move_to(transform(*next++)); break;
-            case Verb::Line: pen.line_to(transform(*next++)); break;
-            case Verb::Curve:
-            case Verb::Arc:
-                pen.curve_to(transform(next[0]), transform(next[1]), transform(next[2]));
-                next += 3;
-                break;
-            case Verb::Close: pen.close();
-        }
-    }
 }
 
 }

@@ -10,8 +10,6 @@
 #include <string_view>
 #include <vector>
 
-typedef struct _cairo cairo_t;
-
 namespace quillmere::canvas {
 
 struct Point {
@@ -96,8 +94,6 @@ public:
 
     /// Lines in the path's own space that look like it through a transform.
     std::vector<Vertex> to_lines(const Transform& transform) const;
-    /// Makes this Cairo's current path, mapped to pixels.
-    void trace(cairo_t* cr, const Transform& transform) const;
 
 private:
     enum class Verb : std::uint8_t { Move, Line, Curve, Arc, Close };  // an arc is a curve, too: a quarter turn at most

@@ -273,10 +273,12 @@ std::string get_transform(Canvas* canvas) {
 // --- Saved states
 
 void save_state(Canvas* canvas) {
-    if (canvas) save(*canvas);
+    if (canvas) canvas->saved.push_back(canvas->state);
 }
 void restore_state(Canvas* canvas) {
-    if (canvas) restore(*canvas);
+    if (!canvas || canvas->saved.empty()) return;
+    canvas->state = std::move(canvas->saved.back());
+    canvas->saved.pop_back();
 }
 void reset_state_stack(Canvas* canvas) {
     if (!canvas) return;

@@ -188,7 +188,12 @@ void draw_text(Fonts& fonts, Canvas* canvas, const UnicodeText& text, Point to, 
         case TextBaseline::Bottom: to.y -= layout->descent; break;
     }
     const Paint& paint = state.*style;
-    draw(*canvas, paint.shading ? Color() : paint.color, [&](cairo_t* cr) {
+    // All of it lies in this frame, with accents, and letters that spacing moves to the left.
+    const double line = line_height * layout->size, spacing = std::clamp(width - layout->width, -1e6, 1e6);
+    const Point corner{to.x + std::min(spacing, 0.) - line, to.y - 2 * line};
+    const Point frame{layout->width + std::abs(spacing) + 2 * line,
+                      (static_cast<double>(layout->lines.size()) + 3) * line};
+    draw(*canvas, paint.shading ? Color() : paint.color, corner, frame, [&](cairo_t* cr) {
         cairo_set_font_size(cr, layout->size);
         const auto is_near = [](Point place) { return std::abs(place.x) < 1e6 && std::abs(place.y) < 1e6; };
         std::vector<cairo_glyph_t> glyphs;

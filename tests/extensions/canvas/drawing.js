@@ -245,6 +245,16 @@ checkPicture("images", () => {
     context.globalAlpha = 0.5;
     context.drawImage(flag, 60, 40, 40, 20);
 }, { "5,10": "red", "35,10": "lime", "70,10": "lime", "5,50": "lime", "35,50": "red", "65,50": "255,0,0,128" });
+checkPicture("all that draws heeds a round clip", () => {
+    context.fillStyle = "blue";
+    context.fillRect(0, 0, 100, 100);
+    context.arc(50, 50, 45, 0, turn);
+    context.clip();
+    context.drawImage(flag, 0, 0, 100, 100);
+    context.putImageData(pixels, 0, 0);
+    context.putImageData(pixels, 60, 45);
+    context.clearRect(0, 0, 100, 20);
+}, { "20,50": "red", "95,50": "blue", "90,50": "lime", "65,50": "red", "50,10": "none", "2,2": "blue", "98,98": "blue" });
 checkPicture("a turned image", () => {
     context.translate(50, 50);
     context.rotate(turn / 4);

@@ -17,14 +17,14 @@ TEST(Canvas, draws_on_within_the_clips_when_cairo_has_failed) {
     left.rect({0, 0}, {5, 10});
     top.rect({0, 0}, {10, 5});
     clip(canvas, left, false);
-    save(canvas);
+    canvas.saved.push_back(canvas.state);
     clip(canvas, top, false);
     cairo_pattern_destroy(cairo_pop_group(canvas.cairo.get()));  // an error, as there is none
     EXPECT_THROW(fill_rect(canvas, {0, 0}, {10, 10}), std::bad_alloc);
     fill_rect(canvas, {0, 0}, {10, 10});
     EXPECT_EQ(red_at(1, 1), 0);
     EXPECT_EQ(red_at(1, 8), 255);
-    restore(canvas);
+    canvas.state = canvas.saved.back();
     fill_rect(canvas, {0, 0}, {10, 10});
     EXPECT_EQ(red_at(1, 8), 0);
     EXPECT_EQ(red_at(8, 1), 255);
