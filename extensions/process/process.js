@@ -1,6 +1,6 @@
 // quillmere:process
 
-import { report, SafeMap, SafeSet } from "quillmere:internal/kit";
+import { List, report, SafeMap, SafeSet } from "quillmere:internal/kit";
 
 const { ops } = import.meta.native;
 
@@ -25,7 +25,7 @@ export const env = {
 const handlers = new SafeMap();
 
 const dispatch = signal => {
-    for (const handler of handlers.get(signal) ?? []) {
+    for (const handler of List.from(handlers.get(signal) ?? [])) {  // handlers may add others, and themselves again
         try {
             handler();
         } catch (error) {

@@ -53,4 +53,14 @@ withFolder(folder => {
         kill();
         setTimeout(() => console.log("late"), 5000);`).replace(/\x1b.*\n/, ""),
     "SIGINT first\nsecond\nsecond\n");
+    // A handler that leaves and comes back runs once a signal.
+    check(() => run(`
+        let count = 0;
+        const again = () => {
+            process.removeSignalListener("SIGINT", again);
+            if (++count < 5) process.addSignalListener("SIGINT", again);
+        };
+        process.addSignalListener("SIGINT", () => setTimeout(() => process.exit(count)));
+        process.addSignalListener("SIGINT", again);
+        __quillmere__.internal_command_output_sync("sh", JSON.stringify({ args: ["-c", "kill -INT $PPID"] }));`), "1 ");
 });
