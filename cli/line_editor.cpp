@@ -20,6 +20,11 @@ constexpr std::string_view end_of_marks = "\x1b[?2004l";
 constexpr std::string_view escape = "\x1b", paste_start = "\x1b[200~", paste_end = "\x1b[201~";
 constexpr std::size_t most_history = 1000;
 
+int poll_input(int milliseconds) {
+    pollfd input{.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
+    return poll(&input, 1, milliseconds);
+}
+
 }
 
 struct LineEditor::Binding {
@@ -105,7 +110,7 @@ LineEditor::Outcome LineEditor::read(std::vector<StyledText> prompt, std::string
             outcome_ = Outcome::Ended;
         } else {
             handle(key);
-            if (!outcome_) paint();
+            if (!outcome_ && poll_input(0) == 0) paint();  // once for text that comes faster than it is typed
         }
     }
     const int reason = errno;
@@ -123,8 +128,7 @@ LineEditor::Outcome LineEditor::read(std::vector<StyledText> prompt, std::string
 /// Waits for a key and meanwhile runs what comes due. What that prints appears above the entry.
 bool LineEditor::wait_for_input() {
     while (true) {
-        pollfd input{.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
-        const int ready = poll(&input, 1, pending_ ? 5 : -1);
+        const int ready = poll_input(pending_ ? 5 : -1);
         if (ready > 0) return true;
         if (ready < 0 && errno != EINTR) return false;
         bool hidden = false;
@@ -141,8 +145,7 @@ bool LineEditor::wait_for_input() {
 
 /// The next byte; -1: none came in time, -2: the input has ended or failed.
 int LineEditor::read_byte(int milliseconds) {
-    pollfd input{.fd = STDIN_FILENO, .events = POLLIN, .revents = 0};
-    if (poll(&input, 1, milliseconds) == 0) return -1;
+    if (poll_input(milliseconds) == 0) return -1;
     unsigned char byte;
     ssize_t count;
     do count = ::read(STDIN_FILENO, &byte, 1);

@@ -232,3 +232,9 @@ TEST(Repl, prints_above_the_entry_what_happens_meanwhile) {
     session.type("\x04", "3 >");
     EXPECT_EQ(session.status(), 0);
 }
+
+TEST(Repl, draws_text_that_comes_at_once_only_once) {
+    Session session;
+    const std::string output = session.type(std::string(1000, 'x') + "\r", "2 >");
+    EXPECT_LT(output.size(), 10'000u);
+}
