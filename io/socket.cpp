@@ -12,6 +12,7 @@
 #include <asio/io_context.hpp>
 #include <asio/posix/stream_descriptor.hpp>
 #include <asio/post.hpp>
+#include <new>
 #include <unordered_set>
 #include <vector>
 
@@ -40,7 +41,7 @@ public:
     void add(int descriptor, Waits& waits) {
         epoll_event event{.events = EPOLLIN | EPOLLPRI | EPOLLOUT | EPOLLRDHUP | EPOLLET, .data = {.ptr = &waits}};
         if (epoll_ctl(poll_.native_handle(), EPOLL_CTL_ADD, descriptor, &event))
-            throw std::system_error(errno, std::system_category());
+            throw std::bad_alloc();  // the system has no memory for one more
         all_.insert(&waits);
     }
     void remove(int descriptor, Waits& waits) {
@@ -103,10 +104,7 @@ Socket::Socket(IoChannel& channel, int descriptor)
     fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) | O_NONBLOCK);
     state_->service.add(descriptor, *state_);
 }
-Socket::~Socket() {
-    state_->service.remove(descriptor_, *state_);
-    close(descriptor_);
-}
+Socket::~Socket() { state_->service.remove(descriptor(), *state_); }
 
 void Socket::wake() {
     for (auto& waiting : state_->waiting) state_->service.go_on(waiting);

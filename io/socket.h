@@ -19,7 +19,7 @@ class Socket {
 public:
     Socket(IoChannel& channel, int descriptor);
     ~Socket();
-    int descriptor() const { return descriptor_; }
+    int descriptor() const { return descriptor_.number(); }
 
     /// Waits until the descriptor is ready, or wake() is called.
     auto ready(Direction direction) {
@@ -37,7 +37,7 @@ private:
     void wait(Direction direction, Resume resume);
 
     struct State;
-    int descriptor_;
+    Descriptor descriptor_;
     std::unique_ptr<State> state_;
 };
 
