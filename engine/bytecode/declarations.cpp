@@ -72,7 +72,8 @@ bool clashes(const Agent& agent, Slots variables, std::string_view name) {
         const syntax::Symbol& symbol = source.symbols[id];
         const bool lexical =
             symbol.kind == SymbolKind::Let || symbol.kind == SymbolKind::Const || symbol.kind == SymbolKind::Class;
-        return (lexical || parameters) && source.names.text(symbol.name) == name;
+        return (lexical || (parameters && symbol.kind != SymbolKind::FunctionSelf)) &&
+               source.names.text(symbol.name) == name;
     });
 }
 

@@ -61,6 +61,8 @@ SymbolId Analyser::declare(NameId name, SymbolKind kind, Span span, bool plain) 
     } else if (existing && lexical && parameters_ && symbols_[existing].scope == parameters_ &&
                symbols_[existing].kind != SymbolKind::FunctionSelf && existing != frame_->function->arguments_symbol) {
         return clash();
+    } else if (existing && !lexical && existing == frame_->function->arguments_symbol) {
+        symbols_[existing].referenced = true;  // the variable begins with its value
     }
 
     const SymbolId symbol = add_symbol(name, kind, scope_, frame_->function->id, span);

@@ -45,7 +45,8 @@ void Analyser::function(Function& function) {
     // Default values see the parameters, not the variables of the body: what closures and evals in them do later, and
     // what is looked up by name.
     const auto seen_by_closure = [&](SymbolId symbol) {
-        return symbols_[symbol].kind == SymbolKind::Parameter && symbols_[symbol].home == Home::Environment;
+        return (symbols_[symbol].kind == SymbolKind::Parameter || symbol == function.arguments_symbol) &&
+               symbols_[symbol].home == Home::Environment;
     };
     const bool separate_body = function.parameter_expressions &&
                                (dynamic_scopes_ > 0 || options_.eval.direct || scopes_[scope_].direct_eval ||

@@ -149,7 +149,8 @@ void Compiler::take_over_parameters() {
     for (const SymbolId variable : parsed_.scopes[body].symbols) {
         if (parsed_.symbols[variable].kind != SymbolKind::Var) continue;
         for (const SymbolId parameter : parsed_.scopes[function_.scope].symbols) {
-            if (parsed_.symbols[parameter].name != parsed_.symbols[variable].name) continue;
+            const Symbol& symbol = parsed_.symbols[parameter];
+            if (symbol.name != parsed_.symbols[variable].name || symbol.kind == SymbolKind::FunctionSelf) continue;
             read_symbol(body, parameter);
             initialise_symbol(variable);
         }

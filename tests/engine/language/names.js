@@ -37,6 +37,10 @@ show("written further out", () => ["", "var other", "var near = 5"].map(writer).
 show("constants written in eval", () => { const fixed = 1; return eval("[1, 2].map(() => { try { fixed += 1; } catch (error) { return error.name + fixed; } })"); });
 show("own name written in eval", function self() { for (let i = 0; i < 2; i++) eval("self = 1; self += 1"); return typeof self; });
 show("own name hidden by eval", () => ["", "var self = 1", "function self() { }"].map(function self(code) { const read = () => typeof self, before = read(); eval(code); self = 5; return before + " " + read(); }).join());
+show("own name and a variable", () => (function self(a = 1) { var self; eval(""); return [typeof self, a].join(); })());
+show("own name hidden among parameters", () => (function self(a = eval("var self = 1; self"), read = () => self) { var self; return [typeof self, a, read()].join(); })());
+show("arguments in default values", () => (function (read = () => typeof arguments) { var before = typeof arguments, arguments = 1; return [before, typeof arguments, read()].join(); })());
+show("a variable arguments", () => (function (a = 1, read = () => a) { var arguments; return typeof arguments; })());
 var counter = 0;
 show("globals written in eval", () => { const add = eval("() => { counter += 1; counter = counter * 2; }"); add(), add(); Object.defineProperty(globalThis, "counter", { writable: false }); add(); return counter; });
 show("with", () => { with (scope) { inner = 5; return [inner, hidden, method(), lexical].join(); } });
