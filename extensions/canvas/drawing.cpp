@@ -385,7 +385,8 @@ void fill(Canvas& canvas, const Path& path, bool even_odd) {
 }
 
 void stroke(Canvas& canvas, const Path& path) {
-    paint_shape(canvas, canvas.state.stroke_style, {path.to_lines(canvas.state.transform), &canvas.state, false});
+    const State& state = canvas.state;
+    paint_shape(canvas, state.stroke_style, {path.to_lines(state.transform, pen_radius(state)), &state, false});
 }
 
 void fill_rect(Canvas& canvas, Point corner, Point size) {

@@ -260,9 +260,10 @@ double Path::distance(Point point, bool close_all) const {
 
 // --- Drawing
 
-std::vector<Vertex> Path::to_lines(const Transform& transform) const {
+std::vector<Vertex> Path::to_lines(const Transform& transform, double pen_radius) const {
     std::vector<Vertex> lines;
     lines.reserve(verbs_.size() + 1);
+    const double most_pieces = std::clamp(2e7 / static_cast<double>(verbs_.size()), 16., 10000.);  // of each curve
     const Point* next = points_.data();
     Point start{};
     for (const Verb verb : verbs_) {
@@ -278,9 +279,15 @@ std::vector<Vertex> Path::to_lines(const Transform& transform) const {
                     const Point way = curve[i] - curve[i + 1] * 2 + curve[i + 2];
                     return length(transform(way) - transform({0, 0}));
                 };
-                // As many lines as keep within a thirtieth of a pixel.
-                const double wanted = std::sqrt(25 * std::max(bend(0), bend(1)));
-                const int pieces = static_cast<int>(std::max(1., std::min(10000., wanted)));  // 10000 for NaN, too
+                const auto turn = [&](int i) {
+                    const Point in = curve[i + 1] - curve[i], out = curve[i + 2] - curve[i + 1];
+                    return std::abs(std::atan2(cross(in, out), dot(in, out)));
+                };
+                // As many lines as keep within a thirtieth of a pixel, and turn the sides of a pen by little more.
+                const double wanted =
+                    std::max(std::sqrt(25 * std::max(bend(0), bend(1))), (turn(0) + turn(1)) * pen_radius / 0.08);
+                const int pieces =
+                    static_cast<int>(std::max(1., std::min(most_pieces, wanted)));  // the most for NaN, too
                 for (int i = 1; i <= pieces; ++i)
                     lines.push_back({on_curve(curve, double(i) / pieces), i == 1 ? Vertex::Corner : Vertex::Bend});
                 break;

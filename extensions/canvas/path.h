@@ -92,8 +92,9 @@ public:
     /// The distance to the nearest line, NaN when there is none.
     double distance(Point point, bool close_all) const;
 
-    /// Lines in the path's own space that look like it through a transform.
-    std::vector<Vertex> to_lines(const Transform& transform) const;
+    /// Lines in the path's own space that look like it through a transform, also when a pen with a radius in pixels draws
+    /// along them.
+    std::vector<Vertex> to_lines(const Transform& transform, double pen_radius = 0) const;
 
 private:
     enum class Verb : std::uint8_t { Move, Line, Curve, Arc, Close };  // an arc is a curve, too: a quarter turn at most

@@ -220,6 +220,11 @@ private:
 
 }
 
+double pen_radius(const State& state) {
+    const Pen pen(state, state.transform);
+    return pen.half * pen.most;
+}
+
 bool Shape::is_visible() const {
     if (!pen) return true;
     const std::span<const double> dash = pen->line_dash;

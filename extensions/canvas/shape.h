@@ -9,6 +9,9 @@
 
 namespace quillmere::canvas {
 
+/// Half the width of a state's lines in pixels.
+double pen_radius(const State& state);
+
 struct Shape {
     std::vector<Vertex> path;
     const State* pen;  // null when the path is filled

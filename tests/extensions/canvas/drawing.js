@@ -91,6 +91,11 @@ checkPicture("a line there and back looks like one", () => {
     context.closePath();
     context.stroke();
 }, { "50,49": "0,0,255,128", "50,50": "0,0,255,128", "50,48": "none" });
+checkPicture("a wide line around a small circle meets itself", () => {
+    context.lineWidth = 20;
+    context.arc(50, 50, 12, 0, turn);
+    context.stroke();
+}, { "69,51": "blue", "69,48": "blue", "50,69": "blue", "50,50": "none" });
 checkPicture("strokeRect heeds the state", () => {
     context.translate(10, 10);
     context.lineWidth = 10;
