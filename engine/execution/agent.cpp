@@ -27,6 +27,20 @@ constexpr std::size_t native_reserve = 1 << 20;  // instrumented functions have 
 constexpr std::size_t native_reserve = 256 << 10;
 #endif
 
+/// Where address space is limited, the heap would take what the stack has yet to grow into. So it grows now. Answers how
+/// far it can.
+std::size_t grow_main_stack(std::uintptr_t begin, std::size_t size) {
+    rlimit limit{};
+    getrlimit(RLIMIT_AS, &limit);
+    if (limit.rlim_cur == RLIM_INFINITY) return size;
+    size = std::min(size, limit.rlim_cur / 8);
+    constexpr std::size_t above = 8 << 10;  // lies the rest of the program's name
+    // A call that writes there tells whether the system lets it grow so far.
+    const auto grows = [&] { return getrlimit(RLIMIT_AS, std::bit_cast<rlimit*>(begin - size + above)) == 0; };
+    while (size > 2 * native_reserve && !grows()) size /= 2;
+    return size;
+}
+
 /// The lowest address that native recursion may reach.
 const void* find_native_stack_limit() {
     constexpr rlim_t wanted = 64 << 20;
@@ -40,8 +54,9 @@ const void* find_native_stack_limit() {
             setrlimit(RLIMIT_STACK, &limit);
             getrlimit(RLIMIT_STACK, &limit);  // emulators of other processors leave it as it was
         }
-        const auto begin = reinterpret_cast<const std::byte*>(getauxval(AT_EXECFN));
-        return begin - std::min(wanted, limit.rlim_cur) + native_reserve;
+        const auto begin = getauxval(AT_EXECFN);
+        const std::size_t size = grow_main_stack(begin, std::min(wanted, limit.rlim_cur));
+        return std::bit_cast<const std::byte*>(begin - size + native_reserve);
     }
     pthread_attr_t attributes;
     void* lowest = nullptr;

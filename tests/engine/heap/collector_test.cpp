@@ -411,21 +411,33 @@ TEST_F(Graph, StressModeShowsMissingRoots) {
 }
 
 #ifndef QUILLMERE_CHECKED  // whose shadow memory takes more than any limit
+/// Runs a script with so much address space, which ends long before the machine's memory does. The process ends with 0
+/// unless the script throws.
+[[noreturn]] void run_within(rlim_t bytes, const std::string& script) {
+    const rlimit limit{bytes, bytes};
+    if (setrlimit(RLIMIT_AS, &limit) != 0) std::_Exit(2);
+    PlainHost host;
+    Agent agent(host);
+    std::_Exit(
+        agent.run_in_realm(create_realm(agent), [&](Gc gc) { return evaluate_script(agent, script, "", gc).threw(); }));
+}
+
 TEST(Pool, HasRoomForTheErrorThatTellsOfItsEnd) {
-    const auto fill = [](std::string_view endless) {
-        const rlimit limit{600 << 20, 600 << 20};  // so that it ends long before the machine's memory does
-        if (setrlimit(RLIMIT_AS, &limit) != 0) std::_Exit(2);
-        PlainHost host;
-        Agent agent(host);
-        std::_Exit(agent.run_in_realm(create_realm(agent), [&](Gc gc) {
-            const std::string script =
-                "const all = []; try { for (;;) all.push(" + std::string(endless) + ") } catch {}";
-            return evaluate_script(agent, script, "", gc).threw();
-        }));
-    };
     GTEST_FLAG_SET(death_test_style, "threadsafe");  // a process of its own, which has reserved nothing yet
-    EXPECT_EXIT(fill("new Error"), testing::ExitedWithCode(0), "");
-    EXPECT_EXIT(fill("'text ' + all.length"), testing::ExitedWithCode(0), "");
+    for (const std::string endless : {"new Error", "'text ' + all.length"}) {
+        const std::string script = "const all = []; try { for (;;) all.push(" + endless + ") } catch {}";
+        EXPECT_EXIT(run_within(1 << 30, script), testing::ExitedWithCode(0), "");
+    }
+}
+
+TEST(Heap, LeavesTheStackItsRoom) {
+    const std::string script =
+        "const deep = JSON.parse('['.repeat(2e5) + ']'.repeat(2e5)), all = [];"
+        "try { for (;;) all.push(new Uint8Array(1e6)) } catch {}"
+        "try { JSON.stringify(deep) } catch {}";
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    for (const rlim_t megabytes : {400, 1000, 2000})
+        EXPECT_EXIT(run_within(megabytes << 20, script), testing::ExitedWithCode(0), "") << megabytes;
 }
 #endif
 
