@@ -8,8 +8,9 @@
 namespace quor::syntax {
 
 std::size_t Arena::grow(std::size_t size, std::size_t alignment) {
+    constexpr std::size_t smallest = 1000;  // malloc() has blocks up to 1,032 bytes at hand
     // A source keeps what its last block has left: little of the whole.
-    const std::size_t wanted = std::max({size + alignment, bytes_ / 4, std::size_t{4} << 10});
+    const std::size_t wanted = std::max({size + alignment, bytes_ / 4, smallest});
     blocks_.emplace_back(quillmere::LargeAllocator<std::byte>().allocate(wanted));
     bytes_ += wanted;
     next_ = reinterpret_cast<std::size_t>(blocks_.back().get());
