@@ -49,7 +49,7 @@ void note_constant(Binding& binding, const syntax::Symbol& symbol) {
 }
 
 /// 9.1.1.2.1 HasBinding of a `with` environment
-ThrowOr<bool> with_has(Agent& agent, Object object, PropertyKey name, Gc gc) {
+ThrowOr<bool> with_has(Agent& agent, Object object, const Scoped<PropertyKey>& name, Gc gc) {
     const Scoped kept(agent, object);
     if (!TRY(HasProperty(agent, object, name, gc))) return false;
     const Value hidden = TRY(Get(agent, *kept, WellKnownSymbol::Unscopables, gc));
@@ -57,7 +57,7 @@ ThrowOr<bool> with_has(Agent& agent, Object object, PropertyKey name, Gc gc) {
     return !ToBoolean(agent, TRY(Get(agent, Object(hidden), name, gc)));
 }
 
-ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name, Gc gc) {
+ThrowOr<Binding> find_binding(Agent& agent, Slots environment, const Scoped<PropertyKey>& name, Gc gc) {
     const Scoped outermost(agent, Value(Tag::Environment, environment.number()));
     std::string name_text;
     for (std::uint32_t hops = 0; environment; environment = outer_environment(agent.heap, environment), ++hops) {
@@ -65,7 +65,7 @@ ThrowOr<Binding> find_binding(Agent& agent, Slots environment, PropertyKey name,
         const EnvironmentKind kind = environment_kind(agent.heap, environment);
         if (kind == EnvironmentKind::Plain) continue;
         if (kind == EnvironmentKind::With) {
-            if (name == PropertyKey("this") || !TRY(with_has(agent, Object(slots[1]), name, gc))) continue;
+            if (*name == PropertyKey("this") || !TRY(with_has(agent, Object(slots[1]), name, gc))) continue;
             return Binding{.kind = Binding::Property, .with = true, .object = Object(agent.heap.slots[environment][1])};
         }
         if (slots[2] && lookup_own(agent, Object(slots[2]), name).kind != PropertySlot::Absent)
@@ -93,7 +93,8 @@ void remember_variable(const Binding& binding, Site& site) {
 
 Value& place_of(Agent& agent, const Binding& binding) { return agent.heap.slots[binding.environment][binding.slot]; }
 
-ThrowOr<> read_binding(Agent& agent, const Binding& binding, PropertyKey name, bool or_undefined, Site& site, Gc gc) {
+ThrowOr<> read_binding(Agent& agent, const Binding& binding, const Scoped<PropertyKey>& name, bool or_undefined,
+                       Site& site, Gc gc) {
     switch (binding.kind) {
         case Binding::Variable: {
             Value value = place_of(agent, binding);
@@ -151,8 +152,8 @@ Value remembered_name(Agent& agent, PropertyKey name, Site site) {
     return value.tag() == Tag::Environment ? Value() : value;  // an import
 }
 
-ThrowOr<void> write_binding(Agent& agent, const Binding& binding, PropertyKey name, Value value, bool strict,
-                            Site& site, Gc gc) {
+ThrowOr<void> write_binding(Agent& agent, const Binding& binding, const Scoped<PropertyKey>& name, Value value,
+                            bool strict, Site& site, Gc gc) {
     switch (binding.kind) {
         case Binding::Variable: {
             Value& place = place_of(agent, binding);
@@ -313,14 +314,16 @@ void copy_scope(Agent& agent) {
     agent.frame->environment = copy;
 }
 
-ThrowOr<> get_name(Agent& agent, PropertyKey name, bool or_undefined, Site& site, Gc gc) {
-    if (const Value known = remembered_name(agent, name, site)) return known;
+ThrowOr<> get_name(Agent& agent, PropertyKey name_, bool or_undefined, Site& site, Gc gc) {
+    if (const Value known = remembered_name(agent, name_, site)) return known;
+    const Scoped name(agent, name_);
     const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
     return read_binding(agent, binding, name, or_undefined, site, gc);
 }
 
-ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value value, bool strict, Gc gc) {
+ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name_, Value value, bool strict, Gc gc) {
     const Scoped kept(agent, value);
+    const Scoped name(agent, name_);
     const Binding binding = TRY(find_binding(agent, environment, name, gc));
     Site unused;
     return write_binding(agent, binding, name, *kept, strict, unused, gc);
@@ -329,18 +332,20 @@ ThrowOr<void> put_name(Agent& agent, Slots environment, PropertyKey name, Value 
 /// 9.1.1.3.1 BindThisValue, for a constructor that has handed `this` to a direct eval.
 ThrowOr<void> bind_this(Agent& agent, Value value, Gc gc) {
     const Scoped kept(agent, value);
-    const Binding binding = TRY(find_binding(agent, agent.frame->environment, "this", gc));
+    const Scoped name(agent, PropertyKey("this"));
+    const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
     Value& place = place_of(agent, binding);
     if (place) return throw_super_called_twice(agent), Threw{};
     place = *kept;
     return {};
 }
 
-ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Site& site, Gc gc) {
-    if (const Value known = remembered_name(agent, name, site)) {
+ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name_, Site& site, Gc gc) {
+    if (const Value known = remembered_name(agent, name_, site)) {
         place[0] = known, place[1] = undefined;
         return {};
     }
+    const Scoped name(agent, name_);
     const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
     place[1] = undefined;
     if (binding.with) place[1] = binding.object;
@@ -352,11 +357,12 @@ ThrowOr<void> get_name_and_this(Agent& agent, Value* place, PropertyKey name, Si
 // constant and silent; the object of a `with` or of eval's variables, undefined for a global, null for one that doesn't
 // exist.
 
-ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name, Site& site, Gc gc) {
-    if (const auto environment = remembered_environment(agent, name, site)) {
+ThrowOr<void> resolve_name(Agent& agent, Value* place, PropertyKey name_, Site& site, Gc gc) {
+    if (const auto environment = remembered_environment(agent, name_, site)) {
         *place = *environment ? Value(import_reference(*environment, (site.slot & 0xFFFF) << 2)) : undefined;
         return {};
     }
+    const Scoped name(agent, name_);
     const Binding binding = TRY(find_binding(agent, agent.frame->environment, name, gc));
     switch (binding.kind) {
         case Binding::Variable: {
@@ -395,22 +401,25 @@ Binding resolved_binding(Value where) {
 }
 
 // The sites remember globals.
-ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name, Site& site, Gc gc) {
+ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name_, Site& site, Gc gc) {
     if (where.is_undefined()) {
         if (const Value known = remembered_global(agent, agent.realm(), site)) return known;
     }
+    const Scoped name(agent, name_);
     return read_binding(agent, resolved_binding(where), name, false, site, gc);
 }
 
-ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name, Value value, Site& site, Gc gc) {
+ThrowOr<void> put_resolved(Agent& agent, Value where, PropertyKey name_, Value value, Site& site, Gc gc) {
     if (where.is_undefined() && put_remembered_global(agent, agent.realm(), value, site)) return {};
     const bool strict = is_strict(*agent.frame);
     if (where.is_null() && strict)
-        return throw_reference_error(agent, "Cannot assign to undeclared variable '", name, "'.");
+        return throw_reference_error(agent, "Cannot assign to undeclared variable '", name_, "'.");
+    const Scoped name(agent, name_);
     return write_binding(agent, resolved_binding(where), name, value, strict, site, gc);
 }
 
-ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name, Gc gc) {
+ThrowOr<> delete_name(Agent& agent, Slots environment, PropertyKey name_, Gc gc) {
+    const Scoped name(agent, name_);
     const Binding binding = TRY(find_binding(agent, environment, name, gc));
     switch (binding.kind) {
         case Binding::Variable: return boolean(false);

@@ -45,6 +45,12 @@ var counter = 0;
 show("globals written in eval", () => { const add = eval("() => { counter += 1; counter = counter * 2; }"); add(), add(); Object.defineProperty(globalThis, "counter", { writable: false }); add(); return counter; });
 show("with", () => { with (scope) { inner = 5; return [inner, hidden, method(), lexical].join(); } });
 show("with and closures", () => { const all = []; for (let i = 0; i < 2; i++) with ({ i }) all.push(() => i); return all.map((f) => f()).join(); });
+show("with a proxy that runs script", () => {
+  let countedOutside = 0;
+  const empty = new Proxy({}, { has() { for (let i = 0; i < 9; i++) ({ i, text: "text" + i }); return false; } });
+  with (empty) { for (let i = 0; i < 9; i++) countedOutside += i, countedOutside = countedOutside + 1; }
+  return countedOutside;
+});
 show("with over null", () => { with (null) { } });
 
 show("undeclared", () => nowhere);
