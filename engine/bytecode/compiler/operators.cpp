@@ -259,13 +259,14 @@ void Compiler::delete_expression(const Expression& operand) {
     }
     const Expression& object =
         operand.kind == Kind::Member ? *operand.as<Member>().object : *operand.as<syntax::Index>().object;
+    const Expression* const index = operand.kind == Kind::Index ? operand.as<syntax::Index>().key : nullptr;
     if (object.kind == Kind::Super) {
         super_this(object.as<Super>());  // throws where super() has not run
+        if (index) effect(*index);
         at(operand);
         return emit_wide(Op::ThrowError, std::uint32_t(ErrorType::ReferenceError),
                          constant(intern(agent_.heap, "Invalid delete involving 'super'.")));
     }
-    const Expression* const index = operand.kind == Kind::Index ? operand.as<syntax::Index>().key : nullptr;
     const Register base = this->operand(object, index);
     short_circuit(operand, base);
     Register key;

@@ -51,6 +51,7 @@ const cases = [
   ["1 instanceof {}", "TypeError: Invalid instanceof target [object Object] is not a function."],
   ["1 instanceof {[Symbol.hasInstance]: 1}", "TypeError: Not a callable object"],
   ["({ m() { delete super.x } }).m()", "ReferenceError: Invalid delete involving 'super'."],
+  ["({ m() { delete super[missing] } }).m()", "ReferenceError: Cannot access undeclared variable 'missing'."],
   ["var {a} = null", "TypeError: Argument cannot be converted into an object"],
   ["var {a:{b}} = {}", "TypeError: Argument cannot be converted into an object"],
   ["var {} = null", "TypeError: Argument cannot be converted into an object"],
