@@ -16,7 +16,7 @@ constexpr double ms_per_day = 86'400'000;
 /// stretch of them.
 using DateFields = std::array<double, 7>;
 
-DateFields date_fields(double time);       // `time` must be valid or NaN: then all are
+DateFields date_fields(double time);       // all NaN for NaN; any other time must be valid
 double time_of(const DateFields& fields);  // MakeDate of MakeDay and MakeTime
 int WeekDay(double time);                  // 0 is Sunday; `time` must be valid
 double MakeFullYear(double year);          // years 0 to 99 are those of the 20th century
