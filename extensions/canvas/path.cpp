@@ -284,8 +284,8 @@ std::vector<Vertex> Path::to_lines(const Transform& transform, double pen_radius
                     return std::abs(std::atan2(cross(in, out), dot(in, out)));
                 };
                 // As many lines as keep within a thirtieth of a pixel, and turn the sides of a pen by little more.
-                const double wanted =
-                    std::max(std::sqrt(25 * std::max(bend(0), bend(1))), (turn(0) + turn(1)) * pen_radius / 0.08);
+                const double wanted = std::max(std::sqrt(25 * std::max(bend(0), bend(1))),
+                                               (turn(0) + turn(1)) * std::min(pen_radius, 50.) / 0.08);
                 const int pieces =
                     static_cast<int>(std::max(1., std::min(most_pieces, wanted)));  // the most for NaN, too
                 for (int i = 1; i <= pieces; ++i)
