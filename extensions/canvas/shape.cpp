@@ -77,8 +77,7 @@ private:
         const double length = std::hypot(way.x, way.y);
         if (!(length > 0)) return;
         const Point left = Point{-way.y, way.x} * (pen_.half / length);
-        dash_.empty() || edges_ > most_edges_ ? add_line(at_, to, left, is_bend)
-                                              : add_dashes(to, length, left, is_bend);
+        dash_.empty() ? add_line(at_, to, left, is_bend) : add_dashes(to, length, left, is_bend);
         at_ = to;
     }
     void add_line(Point from, Point to, Point left, bool is_bend) {
@@ -110,6 +109,7 @@ private:
         enter *= length, leave *= length;
         Point from = at_;
         for (double done = 0; done < length;) {
+            if (edges_ > most_edges_) return add_line(from, to, left, is_bend);
             // Whole periods that nobody sees are left out.
             const double hidden = done < enter ? enter - done : done > leave ? length - done : 0;
             if (hidden > period_) {

@@ -285,6 +285,7 @@ const beyond = {
     },
     "dashes on a way without end": () => {
         context.setLineDash([1, 1]);
+        context.miterLimit = 1e30;
         context.moveTo(-1e30, 1e30);
         context.lineTo(1e30, 1e30);
         context.lineTo(1e9, -1e9);
