@@ -39,7 +39,7 @@ void Analyser::function(Function& function) {
 
     if (function.self) {
         function.self_symbol = declare(function.self->name, SymbolKind::FunctionSelf, function.self->span);
-        bindings_[function.self_symbol].dynamic_scopes -= dynamic;  // such a variable may hide the function's own name
+        bindings_[function.self_symbol].dynamic_scopes -= dynamic;  // an eval's variables may hide the own name
     }
     parameters(function);
     // Default values see the parameters, not the variables of the body: what closures and evals in them do later, and
