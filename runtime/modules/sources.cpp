@@ -40,6 +40,15 @@ quor::ModuleIndex create_embedded_module(Agent& agent, const ScriptSource& sourc
     return module;
 }
 
+namespace {
+
+/// Some editors begin a file with it. Behind it "#!" would begin no comment.
+void remove_byte_order_mark(std::string& text) {
+    if (text.starts_with("\uFEFF")) text.erase(0, 3);
+}
+
+}
+
 std::shared_ptr<const syntax::ParsedSource> parse_user_source(const Agent& agent, std::string_view name,
                                                               std::string text, const std::string& jsx_import_source) {
     syntax::ParseOptions options{.goal = syntax::Goal::Module,
@@ -47,6 +56,7 @@ std::shared_ptr<const syntax::ParsedSource> parse_user_source(const Agent& agent
                                  .jsx = has_extension(name, {".jsx", ".tsx"}),
                                  .jsx_import_source = jsx_import_source,
                                  .stack_limit = agent.native_stack_limit};
+    remove_byte_order_mark(text);
     auto parsed = syntax::parse(std::move(text), options);
     if (options.typescript || parsed->diagnostics.empty()) return parsed;
     // JavaScript may have types, too. But where it has none, `a < b > (c)` compares.
@@ -73,7 +83,7 @@ ThrowOr<quor::ModuleIndex> parse_module(Agent& agent, const std::string& name, s
         return agent.throw_error(ErrorType::SyntaxError, "Parse error in module " + name + ": " + std::string(message));
     };
     if (has_extension(name, {".json"})) {
-        if (text.starts_with("\uFEFF")) text.erase(0, 3);
+        remove_byte_order_mark(text);
         const ThrowOr<> value = quor::parse_json(agent, text);
         if (!value.threw()) return quor::create_json_module(agent, value.take(), name, realm);
         const quor::ErrorHeapData& error = agent.heap[quor::Index<quor::ErrorHeapData>(agent.thrown)];
