@@ -179,7 +179,8 @@ private:
         const Point from = turns_left ? last * -1 : last, to = turns_left ? next * -1 : next;
         go(inner, at - from), go(inner, at), go(inner, at - to);
         go(outer, at + from);
-        const double cosine = std::clamp(dot(from, to) / (pen_.half * pen_.half), -1., 1.), limit = state_.miter_limit;
+        const double limit = state_.miter_limit;
+        const double cosine = std::max(-1., std::min(1., dot(from, to) / (pen_.half * pen_.half)));  // 1 for NaN
         if (is_bend || state_.line_join == LineJoin::Round) {
             turn(outer, at, from, turns_left ? std::acos(cosine) : -std::acos(cosine));
         } else if (state_.line_join == LineJoin::Miter && limit * limit * (1 + cosine) >= 2) {
