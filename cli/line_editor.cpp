@@ -110,7 +110,7 @@ LineEditor::Outcome LineEditor::read(std::vector<StyledText> prompt, std::string
             outcome_ = Outcome::Ended;
         } else {
             handle(key);
-            if (!outcome_ && poll_input(0) == 0) paint();  // once for text that comes faster than it is typed
+            if (!outcome_ && poll_input(0) <= 0) paint();  // once for text that comes faster than it is typed
         }
     }
     const int reason = errno;
