@@ -10,7 +10,8 @@ CoreError describe_thrown(Agent& agent, Value value, ErrorKind kind, Gc gc);
 /// The same for what is on its way.
 CoreError take_thrown(Agent& agent, ErrorKind kind, Gc gc);
 
-/// "server.js:3:15": where an error was made, or the last value thrown that is none. Empty if no script had a part in it.
+/// "server.js:3:15": where an error was made. Other values have a place only while they are the last that was thrown.
+/// Empty: none is known.
 std::string place_of(Agent& agent, Value value);
 
 }

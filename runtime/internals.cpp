@@ -19,7 +19,7 @@ ThrowOr<> detach_array_buffer(Agent& agent, Value, Arguments arguments, Gc) {
 ThrowOr<> create_realm(Agent& agent, Value, Arguments, Gc) {
     const quor::Index<quor::RealmRecord> realm = quor::create_realm(agent);
     return agent.run_in_realm(realm, [&](Gc gc) -> ThrowOr<> {
-        install_extensions(agent);
+        install_extensions(agent);  // as in the first realm, so nothing is refused
         install_internals(agent, gc);
         return agent.realm().global_object;
     });

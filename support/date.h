@@ -48,7 +48,8 @@ inline DateFields date_fields(double time) {
     // Years that begin in March end with their leap day, so months of 31 and 30 days follow each other in a regular order.
     // Leap years come in cycles of 400; to begin 700 cycles early keeps all numbers positive.
     constexpr std::uint32_t cycle_days = 146'097, cycles_before = 700;
-    constexpr std::int64_t day_ms = 86'400'000, before = (719'468 + cycles_before * cycle_days) * day_ms;
+    constexpr auto day_ms = static_cast<std::int64_t>(ms_per_day);
+    constexpr std::int64_t before = (719'468 + cycles_before * cycle_days) * day_ms;
     const std::uint64_t since = static_cast<std::int64_t>(time) + before;
     const std::uint32_t day = since / day_ms, in_day = since % day_ms;
     const std::uint32_t in_cycle = day % cycle_days;

@@ -400,7 +400,7 @@ Binding resolved_binding(Value where) {
 
 }
 
-// The sites remember globals.
+// Variables and objects are at hand in `where`. The sites of these two remember where globals are.
 ThrowOr<> get_resolved(Agent& agent, Value where, PropertyKey name_, Site& site, Gc gc) {
     if (where.is_undefined()) {
         if (const Value known = remembered_global(agent, agent.realm(), site)) return known;

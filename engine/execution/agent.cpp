@@ -27,16 +27,17 @@ constexpr std::size_t native_reserve = 1 << 20;  // instrumented functions have 
 constexpr std::size_t native_reserve = 256 << 10;
 #endif
 
-/// Where address space is limited, the heap would take what the stack has yet to grow into. So it grows now. Answers how
-/// far it can.
+/// Answers how far the main thread's stack can grow below `begin`. Where address space is limited, it grows now: later, the
+/// heap would have taken the place.
 std::size_t grow_main_stack(std::uintptr_t begin, std::size_t size) {
     rlimit limit{};
     getrlimit(RLIMIT_AS, &limit);
     if (limit.rlim_cur == RLIM_INFINITY) return size;
     size = std::min(size, limit.rlim_cur / 8);
-    constexpr std::size_t above = 8 << 10;  // lies the rest of the program's name
-    // A call that writes there tells whether the system lets it grow so far.
-    const auto grows = [&] { return getrlimit(RLIMIT_AS, std::bit_cast<rlimit*>(begin - size + above)) == 0; };
+    // A call that writes to its far end tells whether the system lets it grow so far. The program's name, which lies above
+    // `begin`, counts as part of it.
+    constexpr std::size_t longest_name = 8 << 10;
+    const auto grows = [&] { return getrlimit(RLIMIT_AS, std::bit_cast<rlimit*>(begin - size + longest_name)) == 0; };
     while (size > 2 * native_reserve && !grows()) size /= 2;
     return size;
 }

@@ -3,7 +3,6 @@
 // Everything that paints on a canvas, as the canvas's state says.
 
 #include <functional>
-#include <span>
 
 #include "extensions/canvas/canvas.h"
 

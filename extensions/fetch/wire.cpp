@@ -84,8 +84,8 @@ Async<Io<std::optional<HttpRequestMessage>>> next_request(Agent& agent, HttpConn
     return connection_of(agent, connections, streams, id)->next_request(most_for_peers(agent));
 }
 
-/// Closes the connection whose client has been silent longest: it neither sends its request nor takes its answer.
-/// `with_answer`: only the latter counts. False: there is none.
+/// Closes the connection whose client has kept the server waiting longest, to send a request or to take an answer.
+/// `with_answer`: only those count that leave an answer lying. False: there is none.
 bool close_idle(HttpConnections& connections, OpenStreams& streams, Flag with_answer) {
     const auto since = [&](const auto& entry) {
         const HttpConnection& connection = *entry.second.connection;
