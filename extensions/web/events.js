@@ -336,7 +336,7 @@ export const listen = (target, type, callback) => {
 
 // --- Handlers: `onmessage` is a listener that can be replaced
 
-/// Gives `holder` an accessor `onTYPE` for each type. `targetOf(this)` gets the events, what it doesn't accept counts as null,
+/// Gives `holder` an accessor `onTYPE` for each type. `targetOf(this)` gets the events, what `accepts` refuses counts as null,
 /// and `onSet` learns of new handlers.
 export const defineHandlers = (holder, types, { targetOf = self => self, accepts = () => true, onSet } = { __proto__: null }) => {
     for (const type of types) {
