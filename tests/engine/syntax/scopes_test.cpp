@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "engine/syntax/scope_listing.h"
+#include "tests/engine/syntax/scope_listing.h"
 
 namespace quor::syntax {
 namespace {

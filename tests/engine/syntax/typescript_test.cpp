@@ -1,6 +1,6 @@
 #include <gtest/gtest.h>
 
-#include "engine/syntax/printer.h"
+#include "tests/engine/syntax/printer.h"
 
 namespace quor::syntax {
 namespace {

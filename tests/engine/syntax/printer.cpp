@@ -1,4 +1,4 @@
-#include "engine/syntax/printer.h"
+#include "tests/engine/syntax/printer.h"
 
 #include <charconv>
 #include <cmath>

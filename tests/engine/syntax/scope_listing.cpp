@@ -1,4 +1,4 @@
-#include "engine/syntax/scope_listing.h"
+#include "tests/engine/syntax/scope_listing.h"
 
 namespace quor::syntax {
 

@@ -6,7 +6,7 @@
 
 namespace quor::syntax {
 
-/// The scopes of a source as text, for tests and for looking at:
+/// The scopes of a source as text:
 ///
 ///     function/4{a:r1 b:e0? arrow/1{}}
 ///
