@@ -48,9 +48,10 @@ struct HttpConnections {
 constexpr std::uint64_t weight_of_unread = 1 << 20;
 
 ConnectionPtr connection_of(Agent& agent, HttpConnections& connections, OpenStreams& streams, std::uint32_t id) {
-    ConnectionPtr& connection = connections.by_id[id].connection;
-    if (!connection) connection = std::make_shared<HttpConnection>(find_stream(agent, streams, id));
-    return connection;
+    const auto known = connections.by_id.find(id);
+    if (known != connections.by_id.end()) return known->second.connection;
+    const auto made = std::make_shared<HttpConnection>(find_stream(agent, streams, id));
+    return connections.by_id[id].connection = made;
 }
 
 ThrowOr<> list_of(Agent& agent, std::initializer_list<Value> values) { return quor::create_array(agent, values); }
@@ -108,8 +109,9 @@ ThrowOr<> send(Agent& agent, HttpConnections& connections, OpenStreams& streams,
         // Clients get long answers for short requests, and may leave them lying here.
         const auto unsent = [&] {
             std::size_t all = 0;
-            for (const auto& [id, open] : connections.by_id) {
-                if (open.connection->has_client) all += open.connection->stream->unsent;
+            for (const auto& entry : connections.by_id) {
+                const HttpConnection& connection = *entry.second.connection;
+                if (connection.has_client) all += connection.stream->unsent;
             }
             return all;
         };
