@@ -136,13 +136,24 @@ inline void Coverage::cover(const Edge& edge, int height) {
     }
 }
 
-/// Notes how much of a row is covered. False when nothing is.
-bool Coverage::cover_row(int row, bool even_odd) {
+/// The first row below this one that may look different. Between upright edges all rows are the same.
+int Coverage::end_of_same_rows(int row) const {
+    int end = area_.height * steps;
+    for (const Edge& edge : active_) {
+        if (edge.slope != 0 || edge.top > row * steps) return row + 1;
+        end = std::min(end, edge.bottom);
+    }
+    for (++row; (row + 1) * steps <= end && first_[row] == 0;) ++row;
+    return row;
+}
+
+/// Notes how much of a row is covered, and of those below that look the same. Returns the row behind them.
+int Coverage::cover_rows(int row, bool even_odd) {
     const int top = row * steps;
     std::erase_if(active_, [&](const Edge& edge) { return edge.bottom <= top; });
     const auto old = static_cast<std::ptrdiff_t>(active_.size());
     for (std::uint32_t next = first_[row]; next != 0; next = active_.back().next) active_.push_back(edges_[next - 1]);
-    if (active_.empty()) return false;
+    if (active_.empty()) return row + 1;
     if (active_.size() - old > 16) {  // too many to be sorted one by one
         for (Edge& edge : active_) edge.enter_strip(top, top + steps);
         std::sort(active_.begin() + old, active_.end(), std::mem_fn(&Edge::is_left_of));
@@ -151,7 +162,7 @@ bool Coverage::cover_row(int row, bool even_odd) {
 
     if (is_simple(top)) {
         for (const Edge& edge : active_) cover(edge, edge.sign * edge.height(top, top + steps));
-        return true;
+        return end_of_same_rows(row);
     }
     constexpr int height = steps / 4;
     const auto covered = [=](std::int64_t wound) {
@@ -168,7 +179,7 @@ bool Coverage::cover_row(int row, bool even_odd) {
             if (const int change = covered(wound) - before; change != 0) cover(edge, change);
         }
     }
-    return true;
+    return end_of_same_rows(row);
 }
 
 }

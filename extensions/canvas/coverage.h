@@ -40,14 +40,15 @@ public:
     /// The part of a line, from 0 to 1, that comes as near to the area as `reach`.
     std::pair<double, double> visible_part(Point from, Point to, double reach) const;
 
-    /// Calls visit(x, y, count, part) with stretches of pixels, row by row, and how much of them is covered, from 1 to 255.
+    /// Calls visit(x, y, count, part) with stretches of pixels and how much of them is covered, from 1 to 255.
     void show(bool even_odd, auto&& visit) {
-        for (int row = 0; row < area_.height; ++row) {
-            if (!cover_row(row, even_odd)) continue;
+        for (int row = 0, next; row < area_.height; row = next) {
+            next = cover_rows(row, even_odd);
             int covered = 0, x = 0;
             unsigned part = 0;
             const auto visit_until = [&](int end) {
-                if (part != 0 && end > x) visit(area_.x + x, area_.y + row, end - x, part);
+                if (part != 0 && end > x)
+                    for (int y = row; y < next; ++y) visit(area_.x + x, area_.y + y, end - x, part);
                 x = end;
             };
             for (std::size_t word = 0; word < marks_.size(); ++word) {
@@ -87,7 +88,8 @@ private:
     void add(int top, int bottom, double x, double slope, int sign);
     void sort_edges(int top, int bottom);
     bool is_simple(int top);
-    bool cover_row(int row, bool even_odd);
+    int cover_rows(int row, bool even_odd);
+    int end_of_same_rows(int row) const;
     void cover(const Edge& edge, int height);
 
     Area area_{};
