@@ -126,6 +126,7 @@ inline void Coverage::cover(const Edge& edge, int height) {
         if (x % 64 == 63) marks_[x / 64 + 1] |= 1;
     };
     int x = from / steps;
+    first_mark_ = std::min(first_mark_, x / 64), last_mark_ = std::max(last_mark_, (to / steps + 1) / 64);
     if (x == to / steps) return change(x, height, from + to - 2 * steps * x);
     const float rise = static_cast<float>(height) / static_cast<float>(to - from);
     for (int at = from, done = 0; at < to; ++x) {  // pixel by pixel
@@ -150,6 +151,7 @@ int Coverage::end_of_same_rows(int row) const {
 /// Notes how much of a row is covered, and of those below that look the same. Returns the row behind them.
 int Coverage::cover_rows(int row, bool even_odd) {
     const int top = row * steps;
+    first_mark_ = static_cast<int>(marks_.size()), last_mark_ = 0;
     std::erase_if(active_, [&](const Edge& edge) { return edge.bottom <= top; });
     const auto old = static_cast<std::ptrdiff_t>(active_.size());
     for (std::uint32_t next = first_[row]; next != 0; next = active_.back().next) active_.push_back(edges_[next - 1]);

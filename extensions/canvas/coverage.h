@@ -51,10 +51,10 @@ public:
                     for (int y = row; y < next; ++y) visit(area_.x + x, area_.y + y, end - x, part);
                 x = end;
             };
-            for (std::size_t word = 0; word < marks_.size(); ++word) {
+            for (int word = first_mark_; word <= last_mark_; ++word) {
                 for (std::uint64_t bits = std::exchange(marks_[word], 0); bits != 0; bits &= bits - 1) {
-                    const std::size_t place = 64 * word + std::countr_zero(bits);
-                    visit_until(std::min(static_cast<int>(place), area_.width));
+                    const int place = 64 * word + std::countr_zero(bits);
+                    visit_until(std::min(place, area_.width));
                     covered += std::exchange(changes_[place], 0);
                     part = (static_cast<unsigned>(std::min(std::abs(covered), whole)) * 255 + whole / 2) / whole;
                 }
@@ -94,10 +94,11 @@ private:
 
     Area area_{};
     std::vector<Edge> edges_;
-    std::vector<std::uint32_t> first_;   // edge that begins in each row
-    std::vector<Edge> active_;           // edges in the row, from left to right
-    std::vector<std::int32_t> changes_;  // of how much is covered, from each pixel on
-    std::vector<std::uint64_t> marks_;   // a bit for each pixel with a change
+    std::vector<std::uint32_t> first_;    // edge that begins in each row
+    std::vector<Edge> active_;            // edges in the row, from left to right
+    std::vector<std::int32_t> changes_;   // of how much is covered, from each pixel on
+    std::vector<std::uint64_t> marks_;    // a bit for each pixel with a change
+    int first_mark_ = 0, last_mark_ = 0;  // words that may have some
 };
 
 }
