@@ -12,6 +12,7 @@
 #include <cairo.h>
 
 #include <array>
+#include <functional>
 #include <memory>
 #include <string>
 #include <string_view>
@@ -106,7 +107,8 @@ enum class Mode : std::uint8_t {
 /// Where drawing is seen: on an area, and there on a part of each pixel if `mask` is not null.
 struct Clip {
     Area area;
-    Surface mask;
+    mutable Surface mask;
+    mutable std::function<Surface()> make_mask;  // until something is drawn there
 };
 
 struct State {

@@ -67,11 +67,18 @@ Area clip_area(const Canvas& canvas) {
 }
 
 /// Null when all pixels of the clip's area are seen.
-cairo_surface_t* clip_mask(const Canvas& canvas) { return canvas.state.clip ? canvas.state.clip->mask.get() : nullptr; }
+cairo_surface_t* clip_mask(const Canvas& canvas) {
+    const Clip* const clip = canvas.state.clip.get();
+    if (!clip) return nullptr;
+    if (clip->make_mask) {
+        clip->mask = clip->make_mask();
+        clip->make_mask = nullptr;
+    }
+    return clip->mask.get();
+}
 
-/// A place in a row of the clip's mask.
-const unsigned char* visible_parts(const Canvas& canvas, int x, int y) {
-    const Clip& clip = *canvas.state.clip;
+/// A place in a row of a clip's mask.
+const unsigned char* visible_parts(const Clip& clip, int x, int y) {
     return cairo_image_surface_get_data(clip.mask.get()) + x - clip.area.x +
            std::ptrdiff_t{cairo_image_surface_get_stride(clip.mask.get())} * (y - clip.area.y);
 }
@@ -81,11 +88,11 @@ std::uint32_t* pixels_at(Canvas& canvas, int x, int y) {
 
 /// Lets paint(cr) draw something that touches an area, in a mode and as far as the clip goes.
 void draw_within_clip(Canvas& canvas, Mode mode, const Area& touched, auto&& paint) {
+    if ((reaches_beyond(mode) ? clip_area(canvas) : touched).is_empty()) return;
     cairo_t* const cr = canvas.cairo.get();
     cairo_surface_t* const mask = clip_mask(canvas);
     const bool is_direct = !mask && !reaches_beyond(mode);
     const Area area = mask && !reaches_beyond(mode) ? touched : clip_area(canvas);
-    if (area.is_empty()) return;
     const struct Kept {
         cairo_t* cr;
         explicit Kept(cairo_t* cr) : cr(cr) { cairo_save(cr); }
@@ -201,23 +208,24 @@ Surface make_mask(const Shape& shape, const Transform& transform, const Area& ar
 
 /// Draws a shape over the canvas in a colour. Cairo would take several times as long.
 void blend_shape(Canvas& canvas, const Shape& shape, const Transform& transform, Color color) {
+    const Area area = shape.area(transform, clip_area(canvas));
+    if (area.is_empty()) return;
     color.a = std::min(color.a, 1.f) * canvas.state.global_alpha;
     const std::uint32_t whole = to_pixel(color);
     const bool is_masked = clip_mask(canvas);
     std::uint32_t* const first = pixels_at(canvas, 0, 0);
     const std::size_t width = canvas.width;
     cairo_surface_flush(canvas.surface.get());
-    cover(shape, transform, shape.area(transform, clip_area(canvas)),
-          [=, &canvas](int x, int y, int count, unsigned part) {
-              std::uint32_t* const pixels = first + width * y + x;
-              const std::uint32_t own = times(whole, part);
-              if (!is_masked) return blend(pixels, count, own);
-              const unsigned char* const visible = visible_parts(canvas, x, y);
-              for (int i = 0, next = 0; i < count; i = next) {
-                  while (next < count && visible[next] == visible[i]) ++next;
-                  blend(pixels + i, next - i, times(own, visible[i]));
-              }
-          });
+    cover(shape, transform, area, [=, &canvas](int x, int y, int count, unsigned part) {
+        std::uint32_t* const pixels = first + width * y + x;
+        const std::uint32_t own = times(whole, part);
+        if (!is_masked) return blend(pixels, count, own);
+        const unsigned char* const visible = visible_parts(*canvas.state.clip, x, y);
+        for (int i = 0, next = 0; i < count; i = next) {
+            while (next < count && visible[next] == visible[i]) ++next;
+            blend(pixels + i, next - i, times(own, visible[i]));
+        }
+    });
     cairo_surface_mark_dirty(canvas.surface.get());
 }
 
@@ -325,25 +333,28 @@ void clear(Canvas& canvas) {
 void clip(Canvas& canvas, const Path& path, bool even_odd) {
     if (!path.has_area()) return;
     const Transform& transform = canvas.state.transform;
-    Clip clip{.area = clip_area(canvas), .mask = nullptr};
+    Clip clip{.area = clip_area(canvas)};
     if (transform.is_invertible()) {
-        const Shape shape{path.to_lines(transform), nullptr, even_odd};
+        Shape shape{path.to_lines(transform), nullptr, even_odd};
         clip.area = shape.area(transform, clip.area);
+        clip_mask(canvas);  // makes it: only the last clip may lack its mask
         demand_mask(canvas, clip.area);
-        clip.mask = make_mask(shape, transform, clip.area, 1, nullptr);
-        // What the clip before it leaves of a pixel stays the most that is seen. Often, all is.
-        bool is_whole = true;
-        for (int y = 0; y < clip.area.height; ++y) {
-            unsigned char* const row = cairo_image_surface_get_data(clip.mask.get()) +
-                                       std::ptrdiff_t{cairo_image_surface_get_stride(clip.mask.get())} * y;
-            if (clip_mask(canvas)) {
-                const unsigned char* const old = visible_parts(canvas, clip.area.x, clip.area.y + y);
-                for (int x = 0; x < clip.area.width; ++x) row[x] = std::min(row[x], old[x]);
+        clip.make_mask = [shape = std::move(shape), transform, area = clip.area, outer = canvas.state.clip] {
+            Surface mask = make_mask(shape, transform, area, 1, nullptr);
+            // What the clip before it leaves of a pixel stays the most that is seen. Often, all is.
+            bool is_whole = true;
+            for (int y = 0; y < area.height; ++y) {
+                unsigned char* const row = cairo_image_surface_get_data(mask.get()) +
+                                           std::ptrdiff_t{cairo_image_surface_get_stride(mask.get())} * y;
+                if (outer && outer->mask) {
+                    const unsigned char* const old = visible_parts(*outer, area.x, area.y + y);
+                    for (int x = 0; x < area.width; ++x) row[x] = std::min(row[x], old[x]);
+                }
+                is_whole =
+                    is_whole && std::all_of(row, row + area.width, [](unsigned char part) { return part == 255; });
             }
-            is_whole =
-                is_whole && std::all_of(row, row + clip.area.width, [](unsigned char part) { return part == 255; });
-        }
-        if (is_whole) clip.mask = nullptr;
+            return is_whole ? nullptr : std::move(mask);
+        };
     } else {
         clip.area.width = 0;  // nothing is inside
     }
@@ -467,7 +478,7 @@ void put_image(Canvas& canvas, const Image& image, Point to) {
             continue;
         }
         premultiply(row, mixed.data(), count);
-        const unsigned char* const visible = visible_parts(canvas, area.x, y);
+        const unsigned char* const visible = visible_parts(*canvas.state.clip, area.x, y);
         for (std::size_t i = 0; i < count; ++i)
             pixels[i] = times(mixed[i], visible[i]) + times(pixels[i], 255 - visible[i]);
     }
