@@ -38,6 +38,7 @@ inline Value make_number(Heap& heap, std::uint64_t number) {
 
 /// 6.1.6.1.3 Number::exponentiate: unlike C, NaN when the exponent is NaN, or infinite with a base of 1 or -1.
 inline double exponentiate(double base, double exponent) {
+    if (exponent == 2) return base * base;  // pow() takes ten times as long, and rounds worse
     if (exponent != exponent || (std::isinf(exponent) && std::abs(base) == 1)) return std::nan("");
     return std::pow(base, exponent);
 }

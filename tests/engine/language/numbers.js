@@ -25,6 +25,8 @@ for (const a of edges) {
 for (const [a, b] of [["abcdefgh", "abcdefg"], ["abcdefgh", 1], [0, ""], [{}, {}], [null, undefined], [1n, 1], [1n << 70n, 2], [0.5, "0.5"]])
   if (a === b || b === a) throw new Error(`${String(a)} === ${String(b)}`);
 if ("abcdefgh" !== "abcd" + "efgh" || 1n << 70n !== 2n ** 70n) throw new Error("equal values differ");
+for (let i = 1; i < 3000; i++)
+  if ((i / 7) ** 2 !== i / 7 * (i / 7)) throw new Error(`the square of ${i} / 7`);
 
 // BigInts below 2^127 take a short way: the same bits 192 places further up take the long one.
 const powers = [0n, 54n, 55n, 63n, 64n, 126n, 127n].map((bits) => 2n ** bits);
