@@ -79,20 +79,17 @@ std::pair<double, double> Coverage::visible_part(Point from, Point to, double re
 
 /// Sorts the edges by where they lie in a strip. Most keep their order.
 void Coverage::sort_edges(int top, int bottom) {
+    for (Edge& edge : active_) edge.enter_strip(top, bottom);
     std::size_t moves = 0;
-    for (std::size_t i = 0; i < active_.size(); ++i) {
-        active_[i].enter_strip(top, bottom);
-        if (i == 0 || !active_[i].is_left_of(active_[i - 1])) [[likely]]
+    for (std::size_t i = 1; i < active_.size(); ++i) {
+        if (!active_[i].is_left_of(active_[i - 1])) [[likely]]
             continue;
         const Edge edge = active_[i];
         std::size_t place = i;
         for (; place != 0 && edge.is_left_of(active_[place - 1]); --place) active_[place] = active_[place - 1];
         active_[place] = edge;
         moves += i - place;
-        if (moves > 32 * active_.size()) {
-            for (++i; i < active_.size(); ++i) active_[i].enter_strip(top, bottom);
-            std::ranges::sort(active_, &Edge::is_left_of);
-        }
+        if (moves > 32 * active_.size()) std::ranges::sort(active_, &Edge::is_left_of);
     }
 }
 
@@ -175,10 +172,12 @@ int Coverage::cover_rows(int row, bool even_odd) {
     for (int y = top; y < top + steps; y += height) {
         sort_edges(y, y + height);
         std::int64_t wound = 0;
+        int before = 0;
         for (const Edge& edge : active_) {
-            const int before = covered(wound);
             wound += edge.sign * edge.height(y, y + height);
-            if (const int change = covered(wound) - before; change != 0) cover(edge, change);
+            const int now = covered(wound);
+            if (now != before) cover(edge, now - before);
+            before = now;
         }
     }
     return end_of_same_rows(row);
