@@ -57,7 +57,8 @@ void Coverage::add_edge(Point from, Point to) {
 void Coverage::add(int top, int bottom, double x, double slope, int sign) {
     if (top >= bottom) return;
     std::uint32_t& first = first_[top / steps];
-    edges_.push_back({top, bottom, static_cast<float>(x), static_cast<float>(slope), sign, first});
+    edges_.push_back(
+        {top, bottom, static_cast<float>(x), static_cast<float>(slope), first, static_cast<std::int16_t>(sign)});
     first = static_cast<std::uint32_t>(edges_.size());
 }
 
@@ -106,7 +107,7 @@ bool Coverage::is_simple(int top) {
         } else if (last && (wound * edge.sign > 0 || last->from > edge.from || last->to > edge.to)) {
             return false;
         }
-        wound += edge.sign * edge.height(top, top + steps);
+        wound += edge.sign * edge.height;
         last = &edge;
     }
     return wound == 0;
@@ -160,7 +161,7 @@ int Coverage::cover_rows(int row, bool even_odd) {
     }
 
     if (is_simple(top)) {
-        for (const Edge& edge : active_) cover(edge, edge.sign * edge.height(top, top + steps));
+        for (const Edge& edge : active_) cover(edge, edge.sign * edge.height);
         return end_of_same_rows(row);
     }
     constexpr int height = steps / 4;
@@ -174,7 +175,7 @@ int Coverage::cover_rows(int row, bool even_odd) {
         std::int64_t wound = 0;
         int before = 0;
         for (const Edge& edge : active_) {
-            wound += edge.sign * edge.height(y, y + height);
+            wound += edge.sign * edge.height;
             const int now = covered(wound);
             if (now != before) cover(edge, now - before);
             before = now;

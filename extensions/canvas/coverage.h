@@ -68,20 +68,19 @@ private:
     static constexpr int whole = 2 * steps * steps;  // a covered pixel
 
     struct Edge {
-        int top, bottom;         // in steps
-        float x, slope;          // at the top, and what a step adds to it
-        std::int32_t sign;       // 1 for downwards
-        std::uint32_t next;      // of those that begin in the same row, counted from 1
-        float from = 0, to = 0;  // where it enters and leaves a strip
+        int top, bottom;          // in steps
+        float x, slope;           // at the top, and what a step adds to it
+        std::uint32_t next;       // of those that begin in the same row, counted from 1
+        std::int16_t sign;        // 1 for downwards
+        std::int16_t height = 0;  // of what lies in a strip
+        float from = 0, to = 0;   // where it enters and leaves the strip
 
         bool is_left_of(const Edge& other) const { return from + to < other.from + other.to; }
-        /// Of what lies in a strip.
-        int height(int strip_top, int strip_bottom) const {
-            return std::max(std::min(bottom, strip_bottom) - std::max(top, strip_top), 0);
-        }
         void enter_strip(int strip_top, int strip_bottom) {
-            from = x + static_cast<float>(std::clamp(strip_top, top, bottom) - top) * slope;
-            to = x + static_cast<float>(std::clamp(strip_bottom, top, bottom) - top) * slope;
+            const int begin = std::clamp(strip_top, top, bottom), end = std::clamp(strip_bottom, top, bottom);
+            from = x + static_cast<float>(begin - top) * slope;
+            to = x + static_cast<float>(end - top) * slope;
+            height = static_cast<std::int16_t>(end - begin);
         }
     };
 
