@@ -40,24 +40,26 @@ public:
     /// The part of a line, from 0 to 1, that comes as near to the area as `reach`.
     std::pair<double, double> visible_part(Point from, Point to, double reach) const;
 
-    /// Calls visit(x, y, count, part) with stretches of pixels and how much of them is covered, from 1 to 255.
+    /// Calls visit(x, y, count, part) with stretches of pixels, row by row, and how much of them is covered, from 1 to 255.
     void show(bool even_odd, auto&& visit) {
-        for (int row = 0, next; row < area_.height; row = next) {
-            next = cover_rows(row, even_odd);
+        for (int row = 0, next = 0; row < area_.height; ++row) {
+            if (row == next) next = cover_rows(row, even_odd);
+            const bool is_last = row + 1 == next;  // before, the next row needs the same changes
             int covered = 0, x = 0;
             unsigned part = 0;
             const auto visit_until = [&](int end) {
-                if (part != 0 && end > x)
-                    for (int y = row; y < next; ++y) visit(area_.x + x, area_.y + y, end - x, part);
+                if (part != 0 && end > x) visit(area_.x + x, area_.y + row, end - x, part);
                 x = end;
             };
             for (int word = first_mark_; word <= last_mark_; ++word) {
-                for (std::uint64_t bits = std::exchange(marks_[word], 0); bits != 0; bits &= bits - 1) {
+                for (std::uint64_t bits = marks_[word]; bits != 0; bits &= bits - 1) {
                     const int place = 64 * word + std::countr_zero(bits);
                     visit_until(std::min(place, area_.width));
-                    covered += std::exchange(changes_[place], 0);
+                    covered += changes_[place];
+                    if (is_last) changes_[place] = 0;
                     part = (static_cast<unsigned>(std::min(std::abs(covered), whole)) * 255 + whole / 2) / whole;
                 }
+                if (is_last) marks_[word] = 0;
             }
             visit_until(area_.width);
         }

@@ -199,7 +199,7 @@ Surface make_mask(const Shape& shape, const Transform& transform, const Area& ar
         const int value = static_cast<int>(static_cast<float>(part) * visible + 0.5f);
         std::memset(parts + row_size * (y - area.y) + x - area.x, value, count);
         left = std::min(left, x), right = std::max(right, x + count);
-        top = std::min(top, y), bottom = std::max(bottom, y + 1);
+        top = std::min(top, y), bottom = y + 1;
     });
     cairo_surface_mark_dirty(mask.get());
     if (covered) *covered = {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
