@@ -104,7 +104,7 @@ enum class Mode : std::uint8_t {
 #include "extensions/canvas/modes.def"
 };
 
-/// Where drawing is seen: on an area, and there on a part of each pixel if `mask` is not null.
+/// Where drawing is seen: on an area, and there on a part of each pixel if clip_mask() has one.
 struct Clip {
     Area area;
     mutable Surface mask;
