@@ -61,6 +61,25 @@ TEST(Coverage, agrees_with_samples) {
     }
 }
 
+TEST(Coverage, sees_where_upright_edges_begin_and_end) {
+    Coverage coverage;
+    coverage.begin({0, 0, 4, 6});
+    add_polygon(coverage, {{0, 0.5}, {2, 0.5}, {2, 5}, {0, 5}});
+    add_polygon(coverage, {{2.5, 3}, {4, 3}, {4, 4.25}, {2.5, 4.25}});
+    std::vector<unsigned> parts(4 * 6);
+    coverage.show(false,
+                  [&](int x, int y, int count, unsigned part) { std::fill_n(parts.begin() + 4 * y + x, count, part); });
+    const std::vector<unsigned> expected{
+        128, 128, 0,   0,    //
+        255, 255, 0,   0,    //
+        255, 255, 0,   0,    //
+        255, 255, 128, 255,  //
+        255, 255, 32,  64,   //
+        0,   0,   0,   0,
+    };
+    EXPECT_EQ(parts, expected);
+}
+
 TEST(Coverage, takes_any_numbers_and_stays_on_its_area) {
     std::mt19937 random(1);
     std::uniform_real_distribution<> place(-side, 2 * side);
