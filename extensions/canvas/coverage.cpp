@@ -99,7 +99,7 @@ void Coverage::sort_edges(int top, int bottom) {
 bool Coverage::is_simple(int top) {
     if (active_.size() > 8) return false;
     sort_edges(top, top + steps);
-    int wound = 0;
+    int wound = 0, place = 0;  // heights, and those times how far down they lie
     const Edge* last = nullptr;
     for (const Edge& edge : active_) {
         if (last && last->sign == edge.sign) {
@@ -108,6 +108,8 @@ bool Coverage::is_simple(int top) {
             return false;
         }
         wound += edge.sign * edge.height;
+        place += edge.sign * edge.height * (std::max(edge.top, top) + std::min(edge.bottom, top + steps) - 2 * top);
+        if (wound == 0 && place != 0) return false;  // the sides lie one below the other, not side by side
         last = &edge;
     }
     return wound == 0;

@@ -80,6 +80,16 @@ TEST(Coverage, sees_where_upright_edges_begin_and_end) {
     EXPECT_EQ(parts, expected);
 }
 
+TEST(Coverage, adds_up_what_shares_a_row_and_runs_opposite_ways) {
+    Coverage coverage;
+    coverage.begin({0, 0, 3, 1});
+    add_polygon(coverage, {{0, 0}, {3, 0}, {3, 0.5}, {0, 0.5}});
+    add_polygon(coverage, {{2, 0.5}, {1, 0.5}, {1, 1}, {2, 1}});
+    std::vector<unsigned> parts;
+    coverage.show(false, [&](int, int, int count, unsigned part) { parts.insert(parts.end(), count, part); });
+    EXPECT_EQ(parts, (std::vector<unsigned>{128, 255, 128}));
+}
+
 TEST(Coverage, takes_any_numbers_and_stays_on_its_area) {
     std::mt19937 random(1);
     std::uniform_real_distribution<> place(-side, 2 * side);
