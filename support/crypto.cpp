@@ -7,8 +7,8 @@
 #include <openssl/kdf.h>
 
 #include <algorithm>
+#include <new>
 
-#include "support/check.h"
 #include "support/number_text.h"
 
 namespace quillmere::crypto {
@@ -24,6 +24,13 @@ struct Free {
 };
 template <class T>
 using Owned = std::unique_ptr<T, Free>;
+
+/// For what fails only where OpenSSL gets no memory.
+void need(bool done) {
+    if (done) return;
+    ERR_clear_error();
+    throw std::bad_alloc();
+}
 
 }
 
@@ -49,7 +56,7 @@ const EVP_MD* find_hash(std::string_view name) {
 std::size_t digest_size(const EVP_MD* hash) { return static_cast<std::size_t>(EVP_MD_get_size(hash)); }
 
 void digest(const EVP_MD* hash, Bytes data, std::uint8_t* result) {
-    QUOR_CHECK(EVP_Digest(data.data(), data.size(), result, nullptr, hash, nullptr));
+    need(EVP_Digest(data.data(), data.size(), result, nullptr, hash, nullptr));
 }
 std::string digest(const EVP_MD* hash, std::string_view data) {
     std::string result(digest_size(hash), '\0');
@@ -68,13 +75,13 @@ void hmac(const EVP_MD* hash, Bytes key, Bytes data, std::uint8_t* tag) {
         std::ranges::copy(key, padded.begin());
     }
     const Owned<EVP_MD_CTX> context(EVP_MD_CTX_new());
-    QUOR_CHECK(context);
+    need(context != nullptr);
     const auto digest_behind_key = [&](std::uint8_t mask, Bytes message) {
         for (std::uint8_t& byte : padded) byte ^= mask;
-        QUOR_CHECK(EVP_DigestInit_ex(context.get(), hash, nullptr) &&
-                   EVP_DigestUpdate(context.get(), padded.data(), block_size) &&
-                   EVP_DigestUpdate(context.get(), message.data(), message.size()) &&
-                   EVP_DigestFinal_ex(context.get(), tag, nullptr));
+        need(EVP_DigestInit_ex(context.get(), hash, nullptr) &&
+             EVP_DigestUpdate(context.get(), padded.data(), block_size) &&
+             EVP_DigestUpdate(context.get(), message.data(), message.size()) &&
+             EVP_DigestFinal_ex(context.get(), tag, nullptr));
     };
     constexpr std::uint8_t inner = 0x36, outer = 0x5C;
     digest_behind_key(inner, data);
@@ -112,7 +119,7 @@ void derive_by_pbkdf2(const Derivation& derivation, std::span<std::uint8_t> resu
         OSSL_PARAM_construct_int("pkcs5", &no_limits),
         OSSL_PARAM_construct_end(),
     };
-    QUOR_CHECK(context && EVP_KDF_derive(context.get(), result.data(), result.size(), parameters));
+    need(context && EVP_KDF_derive(context.get(), result.data(), result.size(), parameters));
 }
 
 /// By hand, since OpenSSL refuses an info of more than 32 KiB.
@@ -161,14 +168,14 @@ const EVP_CIPHER* aes(Mode mode, std::size_t key_size) {
 class Cipher {
 public:
     Cipher(const EVP_CIPHER* cipher, Bytes key, Bytes iv, bool encrypts) : context_(EVP_CIPHER_CTX_new()) {
-        QUOR_CHECK(context_ && EVP_CipherInit_ex2(context_.get(), cipher, key.data(), iv.data(), encrypts, nullptr));
+        need(context_ && EVP_CipherInit_ex2(context_.get(), cipher, key.data(), iv.data(), encrypts, nullptr));
     }
     /// Transforms `data` to as many bytes; without `result`, they only count for the tag.
     void run(Bytes data, std::uint8_t* result) {
         while (!data.empty()) {  // OpenSSL counts in int
             const std::size_t size = std::min<std::size_t>(data.size(), 1 << 30);
             int written = 0;
-            QUOR_CHECK(EVP_CipherUpdate(context_.get(), result, &written, data.data(), static_cast<int>(size)));
+            need(EVP_CipherUpdate(context_.get(), result, &written, data.data(), static_cast<int>(size)));
             if (result) result += written;
             data = data.subspan(size);
         }
@@ -180,11 +187,11 @@ public:
         return EVP_CipherFinal_ex(context_.get(), nothing, &written);
     }
     void read_tag(std::uint8_t* tag) {
-        QUOR_CHECK(EVP_CIPHER_CTX_ctrl(context_.get(), EVP_CTRL_AEAD_GET_TAG, gcm_tag_size, tag));
+        need(EVP_CIPHER_CTX_ctrl(context_.get(), EVP_CTRL_AEAD_GET_TAG, gcm_tag_size, tag));
     }
     void expect_tag(Bytes tag) {
-        QUOR_CHECK(EVP_CIPHER_CTX_ctrl(context_.get(), EVP_CTRL_AEAD_SET_TAG, gcm_tag_size,
-                                       const_cast<std::uint8_t*>(tag.data())));
+        need(EVP_CIPHER_CTX_ctrl(context_.get(), EVP_CTRL_AEAD_SET_TAG, gcm_tag_size,
+                                 const_cast<std::uint8_t*>(tag.data())));
     }
 
 private:
@@ -197,7 +204,7 @@ void gcm_seal(const GcmParameters& parameters, Bytes data, std::uint8_t* result)
     Cipher cipher(aes(Mode::Galois, parameters.key.size()), parameters.key, parameters.iv, true);
     cipher.run(parameters.additional_data, nullptr);
     cipher.run(data, result);
-    QUOR_CHECK(cipher.end());
+    need(cipher.end());
     cipher.read_tag(result + data.size());
 }
 
@@ -335,7 +342,7 @@ Owned<EVP_PKEY> public_key(int type, Bytes key) {
 void write_public_key(Operands& in, int type, Bytes key) {
     if (in.failed()) return;
     std::size_t size = key_size;
-    QUOR_CHECK(EVP_PKEY_get_raw_public_key(private_key(type, key).get(), in.result(key_size), &size));
+    need(EVP_PKEY_get_raw_public_key(private_key(type, key).get(), in.result(key_size), &size));
 }
 
 Bytes ed25519_seed(Operands& in) {
@@ -350,8 +357,8 @@ void ed25519_sign(Operands& in) {
     const Owned<EVP_PKEY> key = private_key(EVP_PKEY_ED25519, seed);
     const Owned<EVP_MD_CTX> context(EVP_MD_CTX_new());
     std::size_t size = signature_size;
-    QUOR_CHECK(key && context && EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key.get()) &&
-               EVP_DigestSign(context.get(), in.result(signature_size), &size, data.data(), data.size()));
+    need(key && context && EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key.get()) &&
+         EVP_DigestSign(context.get(), in.result(signature_size), &size, data.data(), data.size()));
 }
 void ed25519_verify(Operands& in) {
     const Bytes point = in.bytes(1, "public key"), data = in.bytes(2, "data"), signature = in.bytes(3, "signature");
@@ -374,8 +381,8 @@ void x25519_derive(Operands& in) {
     if (in.failed()) return;
     const Owned<EVP_PKEY> own_key = private_key(EVP_PKEY_X25519, own), peer_key = public_key(EVP_PKEY_X25519, peer);
     const Owned<EVP_PKEY_CTX> context(EVP_PKEY_CTX_new(own_key.get(), nullptr));
-    QUOR_CHECK(context && EVP_PKEY_derive_init(context.get()) == 1 &&
-               EVP_PKEY_derive_set_peer(context.get(), peer_key.get()) == 1);
+    need(context && EVP_PKEY_derive_init(context.get()) == 1 &&
+         EVP_PKEY_derive_set_peer(context.get(), peer_key.get()) == 1);
     std::size_t size = key_size;
     std::uint8_t* const secret = in.secret(key_size);
     // It refuses to give 32 zero bytes, which is what some public keys lead to.

@@ -158,8 +158,9 @@ std::string internal_battery_info() {
 }
 
 std::string internal_navigator_user_agent() {
-    return "Mozilla/5.0 (X11; Linux " + std::string(processor) +
-           ") AppleWebKit/537.36 (KHTML, like Gecko) Quillmere/0.2.0";
+    return std::string("Mozilla/5.0 (X11; Linux ")
+        .append(processor)
+        .append(") AppleWebKit/537.36 (KHTML, like Gecko) Quillmere/0.2.0");
 }
 
 constexpr Op ops[] = {
