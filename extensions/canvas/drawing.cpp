@@ -306,7 +306,11 @@ void demand_mask(const Canvas& canvas, const Area& area) {
     const auto size_of = [](const Area& masked) { return std::uint64_t(masked.width) * masked.height; };
     std::uint64_t held = size_of(area);
     if (held * canvas.saved.size() < most) return;
-    for (const State& state : canvas.saved) held += state.clip && state.clip->mask ? size_of(state.clip->area) : 0;
+    const Clip* last = nullptr;  // states in a row may share it
+    for (const State& state : canvas.saved) {
+        if (state.clip && state.clip.get() != last && state.clip->mask) held += size_of(state.clip->area);
+        last = state.clip.get();
+    }
     if (held > most) throw std::bad_alloc();
 }
 

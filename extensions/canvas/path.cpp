@@ -13,8 +13,6 @@ constexpr double pi = std::numbers::pi, turn = 2 * pi;
 bool is_finite(auto... numbers) { return (std::isfinite(numbers) && ...); }
 bool is_finite(Point point) { return is_finite(point.x, point.y); }
 
-double dot(Point a, Point b) { return a.x * b.x + a.y * b.y; }
-double cross(Point a, Point b) { return a.x * b.y - a.y * b.x; }
 double length(Point a) { return std::hypot(a.x, a.y); }
 Point lerp(Point from, Point to, double t) { return {std::lerp(from.x, to.x, t), std::lerp(from.y, to.y, t)}; }
 

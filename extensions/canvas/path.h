@@ -19,6 +19,8 @@ struct Point {
     Point operator-(Point other) const { return {x - other.x, y - other.y}; }
     Point operator*(double factor) const { return {x * factor, y * factor}; }
 };
+inline double dot(Point a, Point b) { return a.x * b.x + a.y * b.y; }
+inline double cross(Point a, Point b) { return a.x * b.y - a.y * b.x; }
 
 /// An affine map, named as the web's matrices are: x' = a x + c y + e, y' = b x + d y + f.
 struct Transform {

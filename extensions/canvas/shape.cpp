@@ -10,9 +10,6 @@ namespace quillmere::canvas {
 
 namespace {
 
-double dot(Point a, Point b) { return a.x * b.x + a.y * b.y; }
-double cross(Point a, Point b) { return a.x * b.y - a.y * b.x; }
-
 /// How a state's line looks through a transform.
 struct Pen {
     double most, least;  // pixels that a unit is long

@@ -260,6 +260,17 @@ checkPicture("all that draws heeds a round clip", () => {
     context.putImageData(pixels, 60, 45);
     context.clearRect(0, 0, 100, 20);
 }, { "20,50": "red", "95,50": "blue", "90,50": "lime", "65,50": "red", "50,10": "none", "2,2": "blue", "98,98": "blue" });
+// However many states share it, a clip takes memory once.
+const large = new OffscreenCanvas(2048, 2048).getContext("2d");
+const clipLarge = () => {
+    large.beginPath();
+    large.arc(1024, 1024, 1024, 0, turn);
+    large.clip();
+    large.fillRect(0, 0, 1, 1);
+};
+clipLarge();
+for (let i = 0; i < 600; i++) large.save();
+clipLarge();
 checkPicture("a turned image", () => {
     context.translate(50, 50);
     context.rotate(turn / 4);
