@@ -47,10 +47,16 @@ double round(double x) {
 double ceil(double x) { return std::ceil(x); }
 double floor(double x) { return std::floor(x); }
 double trunc(double x) { return std::trunc(x); }
+/// The C library answers 3.0000000000000004 for 27, so one of Newton's steps follows.
+double cbrt(double x) {
+    if (x == 0 || !std::isfinite(x)) return x;
+    const long double root = std::cbrt(x), square = root * root;
+    return static_cast<double>(root - (square * root - x) / (3 * square));
+}
 
 // clang-format off
 #define LIBRARY(name) double name(double x) { return std::name(x); }
-LIBRARY(acos) LIBRARY(acosh) LIBRARY(asin) LIBRARY(asinh) LIBRARY(atan) LIBRARY(atanh) LIBRARY(cbrt) LIBRARY(cos) LIBRARY(cosh) LIBRARY(exp)
+LIBRARY(acos) LIBRARY(acosh) LIBRARY(asin) LIBRARY(asinh) LIBRARY(atan) LIBRARY(atanh) LIBRARY(cos) LIBRARY(cosh) LIBRARY(exp)
 LIBRARY(expm1) LIBRARY(log) LIBRARY(log1p) LIBRARY(log10) LIBRARY(log2) LIBRARY(sin) LIBRARY(sinh) LIBRARY(sqrt) LIBRARY(tan) LIBRARY(tanh)
 #undef LIBRARY
 // clang-format on

@@ -29,6 +29,7 @@ check([
     [() => Math.max(-0, 0), 0],
     [() => Math.round(0.49999999999999994), 0],
     [() => Math.atan2(-0, -0), -Math.PI],
+    [() => [27, -216, 0.001, 5e-324, -Infinity, NaN].map(Math.cbrt).join(), "3,-6,0.1,1.7031839360032603e-108,-Infinity,NaN"],
     [() => Math.hypot(NaN, Infinity), Infinity],
     [() => Math.hypot(1e300, -2), 1e300],
     [() => Math.sumPrecise([1e20, 0.1, -1e20]), 0.1],
