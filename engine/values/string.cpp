@@ -195,6 +195,20 @@ std::strong_ordering compare_text(const Heap& heap, const String& left, const St
     return two_points(a) <=> two_points(b);
 }
 
+namespace {
+
+/// left + right, where the halves of a surrogate pair meet.
+ThrowOr<String> join_pair(Agent& agent, const String& left, const String& right) {
+    const std::string_view a = text_of(agent, left), b = text_of(agent, right);
+    std::string pair(a.substr(a.size() - 3));
+    utf::append_text(pair, b.substr(0, 3));
+    const String front = make_part(agent, left, 0, a.size() - 3, utf16_length(agent, left) - 1);
+    const String back = make_part(agent, right, 3, b.size(), utf16_length(agent, right) - 1);
+    return concat(agent, TRY(concat(agent, front, String(pair))), back);
+}
+
+}
+
 ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
     const std::string_view a = text_of(agent, left), b = text_of(agent, right);
     if (a.empty()) return right;
@@ -202,11 +216,8 @@ ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
     const std::size_t total = a.size() + b.size();
     if (total > max_string_bytes) [[unlikely]]
         return agent.throw_allocation_exception();
-    if (joins_surrogates(a, b)) [[unlikely]] {
-        std::string text(a);
-        utf::append_text(text, b);
-        return make_string(agent, text);
-    }
+    if (joins_surrogates(a, b)) [[unlikely]]
+        return join_pair(agent, left, right);
     char* data;
     if (total <= stored_bytes) {
         if (total <= String::max_inline_bytes) {

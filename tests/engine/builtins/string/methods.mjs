@@ -55,6 +55,7 @@ check([
   [() => "ab".repeat(-1), "RangeError: count must not be negative"],
   [() => "ab".repeat(2 ** 40).length, "RangeError: memory allocation failed because the memory allocator returned an error"],
   [() => "\uDE00\uD83D".repeat(2) === "\uDE00" + face + "\uD83D", true],
+  [() => { const long = (face + "b").repeat(200); let text = ""; for (let i = 0; i < 600; ++i) text += long[i]; return text === long && text.length; }, 600],
   [() => "abc".padStart(6, "12"), "121abc"],
   [() => "abc".padEnd(10, ""), "abc"],
   [() => "ab".padEnd(5, face) === "ab" + face + "\uD83D", true],
