@@ -60,12 +60,11 @@ ThrowOr<> set_timer(Agent& agent, Arguments arguments, milliseconds delay, void 
     TimerTable& table = host.states.get<TimerTable>();
     while (table.timers.contains(++table.last_id)) {}
     const std::uint32_t id = table.last_id;
-    Timer timer{.due = host.loop.timers.add(Clock::now() + delay, [&host, fire, id] { fire(host, id); }),
-                .period = delay,
-                .callback = quor::Global(agent, arguments[0]),
-                .arguments = {}};
+    Timer timer{.due = {}, .period = delay, .callback = quor::Global(agent, arguments[0]), .arguments = {}};
     for (std::uint32_t i = 2; i < arguments.size(); ++i) timer.arguments.emplace_back(agent, arguments[i]);
-    table.timers.emplace(id, std::move(timer));
+    Timer& kept = table.timers.emplace(id, std::move(timer)).first->second;
+    // Last, since memory may run out before: a time without a timer would have nothing to call.
+    kept.due = host.loop.timers.add(Clock::now() + delay, [&host, fire, id] { fire(host, id); });
     ++host.loop.pending;
     return Value::integer(id);
 }
