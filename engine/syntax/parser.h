@@ -319,6 +319,7 @@ private:
     Statement* parse_variable_statement(Variables::Type type);
     Variables* parse_variables(Variables::Type type, bool in_for);
     bool at_let_declaration();
+    bool at_async_function();
     void refuse_using();
     void mark_loop(std::uint32_t start);
 

@@ -119,7 +119,7 @@ Statement* Parser::parse_export() {
         case Token::Function:
         case Token::Class: break;
         default:
-            if (at_let_declaration() || (at_word(name_async) && lexer_.peek().token == Token::Function)) break;
+            if (at_let_declaration() || at_async_function()) break;
             return unexpected("a declaration, `default`, `{` or `*` behind `export`");
     }
     Statement* declaration = at(Token::Var) ? parse_variable_statement(Variables::Var) : parse_statement_item();
@@ -133,8 +133,7 @@ Statement* Parser::parse_export_default(std::uint32_t start) {
     const std::uint32_t value_start = position();
     Node* value;
     BindingIdentifier* binding;
-    const Lexeme behind = at_word(name_async) ? lexer_.peek() : Lexeme{};
-    const bool async = behind.token == Token::Function && !behind.newline_before;
+    const bool async = at_async_function();
     if (async) next();
     if (at(Token::Function)) {
         value = parse_function_declaration(value_start, async, true);

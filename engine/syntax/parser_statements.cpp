@@ -16,12 +16,9 @@ Statement* Parser::parse_statement_item() {
         case Token::Identifier:
             if (lexer_.current.name > last_special_name) break;
             if (at_let_declaration()) return parse_variable_statement(Variables::Let);
-            if (at_word(name_async)) {
-                const Lexeme behind = lexer_.peek();
-                if (behind.token == Token::Function && !behind.newline_before) {
-                    next();
-                    return parse_function_declaration(start, true);
-                }
+            if (at_async_function()) {
+                next();
+                return parse_function_declaration(start, true);
             }
             refuse_using();
             break;
@@ -84,11 +81,8 @@ Statement* Parser::parse_statement() {
                 if (behind.token == Token::BracketOpen || (!behind.newline_before && at_let_declaration())) {
                     return fail(lexer_.current.span, "A `let` declaration needs a block around it here");
                 }
-            } else if (at_word(name_async)) {
-                const Lexeme behind = lexer_.peek();
-                if (behind.token == Token::Function && !behind.newline_before) {
-                    return fail(lexer_.current.span, "An async function declaration needs a block around it here");
-                }
+            } else if (at_async_function()) {
+                return fail(lexer_.current.span, "An async function declaration needs a block around it here");
             }
             break;
         default: break;
@@ -127,6 +121,12 @@ bool Parser::at_let_declaration() {
     }
     return behind.token == Token::Identifier || behind.token == Token::BracketOpen ||
            behind.token == Token::BraceOpen || behind.token == Token::EscapedWord;
+}
+
+bool Parser::at_async_function() {
+    if (!at_word(name_async)) return false;
+    const Lexeme behind = lexer_.peek();
+    return behind.token == Token::Function && !behind.newline_before;
 }
 
 void Parser::refuse_using() {

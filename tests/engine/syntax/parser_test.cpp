@@ -200,6 +200,7 @@ TEST(Parser, Modules) {
              {"import {if} from 'a'", "Expected `as`"},
              {"import a from b", "Expected a string"},
              {"export a", "Expected a declaration"},
+             {"export async\nfunction a() {}", "Expected a declaration"},
          }) {
         EXPECT_THAT(first_error(text, module), HasSubstr(message)) << text;
     }
