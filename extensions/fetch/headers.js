@@ -131,6 +131,16 @@ const fill = (state, init) => {
     }
 };
 
+/// Fills in headers; they take the place of those that are there under the same name.
+const replace = (state, init) => {
+    const list = listOf(state);
+    if (list.length === 0) return fill(state, init);
+    const added = { list: [], guard: state.guard };
+    fill(added, init);
+    for (let i = list.length - 1; i >= 0; i--) if (findHeader(added.list, lowerName(list[i][0]))) removeAt(list, i);
+    for (let i = 0; i < added.list.length; i++) append(list, added.list[i]);
+};
+
 const iterate = defineIterator("Headers Iterator");
 const walk = (headers, select) => {
     stateOf(headers);
@@ -222,3 +232,4 @@ define(Headers.prototype, Symbol.iterator, Headers.prototype.entries);
 
 export const { setHeadersList, setHeadersGuard, getHeadersList } = Headers;
 export const fillHeaders = (headers, init) => fill(stateOf(headers), init);
+export const replaceHeaders = (headers, init) => replace(stateOf(headers), init);

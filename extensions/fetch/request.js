@@ -2,7 +2,7 @@
 
 import { bytesBody, isStream, readBody } from "quillmere:internal/fetch/body";
 import {
-    copyList, fillHeaders, getHeader, getHeadersList, headersOver, isToken,
+    copyList, getHeader, getHeadersList, headersOver, isToken, replaceHeaders,
 } from "quillmere:internal/fetch/headers";
 import {
     BODY_SYMBOL, BodyMixin, CONTENT_TYPE_SYMBOL, STREAMING_UPLOAD_SYMBOL,
@@ -150,7 +150,7 @@ export class Request extends BodyMixin {
         state.record = record;
         state.headers = headers;
         state.signal = signal;
-        if (init.headers !== undefined) fillHeaders(headers, init.headers);
+        if (init.headers !== undefined) replaceHeaders(headers, init.headers);
         this.#fillBody(init, input, source.body);
     }
 

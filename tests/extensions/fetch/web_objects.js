@@ -101,9 +101,9 @@ const calls = {
         return [r.headers.get("content-type"), await r.text()];
     },
     "req from req": async () => {
-        const r = new Request("http://a/", { method: "POST", body: "x", headers: { a: "1" } });
-        const s = new Request(r, { headers: { b: "2" } });
-        return [s.method, s.headers.get("b"), await s.text()];
+        const r = new Request("http://a/", { method: "POST", body: "x", headers: { a: "1", c: "1" } });
+        const s = new Request(r, { headers: { b: "2", C: "2" } });
+        return [s.method, s.headers.get("a"), s.headers.get("b"), s.headers.get("c"), await s.text()];
     },
     "req clone": async () => {
         const r = new Request("http://a/", { method: "POST", body: "x" });
