@@ -22,16 +22,23 @@ Expression* Parser::parse_jsx() {
     return element;
 }
 
-/// `@jsxRuntime classic`, `@jsxImportSource preact`, `@jsx h` and `@jsxFrag Fragment` in the comments before the code.
+/// `@jsxRuntime classic`, `@jsxImportSource preact`, `@jsx h` and `@jsxFrag Fragment` in the comments before the code, where a
+/// comment or a line begins with one: others only talk about them.
 void Parser::read_jsx_pragmas() {
     Lexer first(source_.text, source_.names, false);
     first.next();
     const std::string_view comments = std::string_view(source_.text).substr(0, first.current.span.start);
+    std::string pragmas;
+    for (std::size_t line = 0; (line = comments.find_first_not_of(" \t\r\n*/", line)) != comments.npos;) {
+        const std::size_t end = std::min(comments.find_first_of("\n*", line), comments.size());
+        if (comments.substr(line).starts_with("@jsx")) pragmas.append(comments, line, end - line).append("\n");
+        line = end;
+    }
     const auto pragma = [&](std::string_view name) -> std::string_view {
-        const std::size_t found = comments.find(name);
-        if (found == comments.npos) return {};
-        const std::size_t start = std::min(comments.find_first_not_of(' ', found + name.size()), comments.size());
-        return comments.substr(start, comments.find_first_of(" \t\r\n*", start) - start);
+        const std::size_t found = pragmas.find(name);
+        if (found == pragmas.npos) return {};
+        const std::size_t start = std::min(pragmas.find_first_not_of(' ', found + name.size()), pragmas.size());
+        return std::string_view(pragmas).substr(start, pragmas.find_first_of(" \t\r\n*", start) - start);
     };
     const std::string_view factory = pragma("@jsx "), fragment = pragma("@jsxFrag "),
                            source = pragma("@jsxImportSource ");

@@ -123,7 +123,9 @@ TEST(Jsx, BecomesCalls) {
         {"<a {...b} key={1} />",
          "import {\"createElement\" as _createElement·} from \"react\";\n_createElement·(\"a\", {...b, \"key\": 1});"},
         {"/** @jsx h */ <a><B c={1} />d</a>", "h(\"a\", null, h(B, {\"c\": 1}), \"d\");"},
-        {"/* @jsxImportSource x */ <T extends={1}></T>; <T,>(a: T) => a; <T extends A>(a: T) => a; <T = A,>(a: T) => a",
+        {"// without the @jsx pragma\n/* or */ /* @jsxImportSource x */ <T extends={1}></T>; <T,>(a: T) => a; <T "
+         "extends "
+         "A>(a: T) => a; <T = A,>(a: T) => a",
          "import {\"jsx\" as _jsx·} from \"x/jsx-runtime\";\n_jsx·(T, {\"extends\": 1});\n(a) => a;\n(a) => a;\n(a) => "
          "a;"},
     };
