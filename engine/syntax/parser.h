@@ -388,7 +388,6 @@ private:
         NameId name;
         Span span;
         Expression* value;
-        bool is_word = false;  // not a string, so that initialisers can name it
         enum Type : std::uint8_t {
             Computed,
             Number,

@@ -70,6 +70,12 @@ void Parser::evaluate(EnumMember& member, std::span<const EnumMember> others) co
             if (object.kind == Kind::Identifier) refer(object.as<Identifier>().name, value.as<Member>().name);
             return;
         }
+        case Kind::Index: {
+            const Expression &object = *value.as<Index>().object, &key = *value.as<Index>().key;
+            if (object.kind == Kind::Identifier && key.kind == Kind::StringLiteral)
+                refer(object.as<Identifier>().name, key.as<StringLiteral>().text);
+            return;
+        }
         case Kind::Unary: {
             const EnumMember operand = part(value.as<Unary>().operand);
             const Operator op = value.as<Unary>().op;
@@ -149,7 +155,6 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members, NameId owner, 
     bool named = false;
     while (more(Token::BraceClose)) {
         const Span span = lexer_.current.span;
-        const bool is_word = !at(Token::String) && !at(Token::BracketOpen);
         bool computed;
         Expression* key = parse_property_name(computed);
         if (failed_) break;
@@ -157,7 +162,7 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members, NameId owner, 
             fail(span, "The name of an enum member is a name or a string");
             break;
         }
-        EnumMember member{owner, block, key->as<StringLiteral>().text, span, nullptr, is_word};
+        EnumMember member{owner, block, key->as<StringLiteral>().text, span, nullptr};
         if (eat(Token::Assign)) {
             member.value = parse_assignment();
             evaluate(member, members);
@@ -198,7 +203,7 @@ List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::uint32_t 
     };
     if (named) {  // the members of the parts before
         for (const EnumMember& old : enum_members_) {
-            const bool same = old.owner == name.name && old.block == block && old.is_word;
+            const bool same = old.owner == name.name && old.block == block;
             if (!same || old.name == name.name || std::ranges::count(members, old.name, &EnumMember::name)) continue;
             constant(old.name, element(text(old.name, name.span), name.span), name.span);
         }
@@ -206,7 +211,7 @@ List<Statement*> Parser::enum_body(const BindingIdentifier& name, std::uint32_t 
     for (const EnumMember& member : members) {
         const Span span = member.span;
         Expression* value = member.value;
-        if (named && member.is_word && member.name != name.name) {
+        if (named && member.name != name.name) {
             constant(member.name, value, span);
             value = identifier(member.name, span);
         }

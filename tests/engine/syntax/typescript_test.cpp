@@ -76,6 +76,9 @@ TEST(TypeScript, LeavesPlainJavaScript) {
          "var F = ((F) => {\n    const A = 1 << 1;\n    F[F[\"A\"] = A] = \"A\";\n    const B = A | 1;\n    F[F[\"B\"] "
          "= B] = \"B\";\n"
          "    const C = 4;\n    F[F[\"C\"] = C] = \"C\";\n    return F;\n})(F || {});"},
+        {"enum G { 'A' = 'a', B = A, C = G['A'] }",
+         "var G = ((G) => {\n    const A = \"a\";\n    G[\"A\"] = A;\n    const B = A;\n    G[\"B\"] = B;\n"
+         "    const C = G[\"A\"];\n    G[\"C\"] = C;\n    return G;\n})(G || {});"},
     };
     expect_lowered(table, false);
 }
