@@ -97,8 +97,9 @@ Expression* Parser::parse_parenthesised() {
     const CoverList list = parse_cover_list(arrow_allowed);
     if (list.arrow && arrow_allowed) return parse_arrow(start, list.items, false, list.uses);
     if (list.items.empty() || list.trailing_comma || list.has_types) return unexpected("`=>`");
-    if (list.items.back()->kind == Kind::Spread)
-        return fail(list.items.back()->span, "Expected an expression, found `...`");
+    for (const Expression* item : list.items) {
+        if (item->kind == Kind::Spread) return fail(item->span, "Expected an expression, found `...`");
+    }
     Expression* result = list.items.front();
     if (list.items.size() > 1) {
         const Span span = {list.items.front()->span.start, list.items.back()->span.end};

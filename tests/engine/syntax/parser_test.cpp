@@ -102,6 +102,7 @@ TEST(Parser, RefusesWithAMessageThatHelps) {
              {"[a() = 1] = b", "This cannot be assigned to"},
              {"[a, ...b, c] = d", "The rest element must be the last one"},
              {"[...a,] = b", "The rest element must be the last one"},
+             {"(...a, b)", "found `...`"},
              {"({a = 1})", "Expected `:` between name and value"},
              {"f({a = 1})", "Expected `:` between name and value"},
              {"[{a = 1}.b] = c", "Expected `:` between name and value"},
