@@ -75,7 +75,8 @@ void op_worker_close_self(Agent& agent) {
 /// The message of a text and the SharedArrayBuffers behind it.
 ThrowOr<WorkerEvent> read_message(Agent& agent, Arguments arguments, Gc gc) {
     WorkerEvent event{.texts = {"message", TRY(convert_text(agent, arguments[0], gc))}};
-    for (const Value value : arguments.from(1).span()) {
+    const Arguments shared = arguments.from(1);
+    for (const Value value : shared.span()) {
         if (value.tag() != quor::Tag::SharedArrayBuffer)
             return agent.throw_type_error("worker postMessage shared values must be SharedArrayBuffers");
         const quor::BufferHeapData& buffer = agent.heap[quor::Index<quor::BufferHeapData>(value)];
