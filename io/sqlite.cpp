@@ -111,6 +111,14 @@ Result<bool> Statement::step() {
     return std::unexpected(last_error(sqlite3_db_handle(handle_.get()), sqlite3_sql(handle_.get())));
 }
 
+Result<> Statement::end() {
+    if (sqlite3_stmt_readonly(handle_.get())) return {};
+    Result<bool> more = step();
+    while (more && *more) more = step();
+    if (!more) return std::unexpected(more.error());
+    return {};
+}
+
 std::size_t Statement::column_count() const { return static_cast<std::size_t>(sqlite3_column_count(handle_.get())); }
 
 std::string_view Statement::column_name(std::size_t column) const {
@@ -214,7 +222,10 @@ Result<> Connection::execute(const std::string& batch) {
     for (std::string_view rest = batch;;) {
         const auto statement = compile(handle_.get(), batch, rest);
         if (statement && !*statement) return {};
-        const int status = statement ? sqlite3_step(statement->get()) : SQLITE_ERROR;
+        int status = statement ? sqlite3_step(statement->get()) : SQLITE_ERROR;
+        // As Statement::end() does.
+        while (status == SQLITE_ROW && !sqlite3_stmt_readonly(statement->get()))
+            status = sqlite3_step(statement->get());
         if (status != SQLITE_ROW && status != SQLITE_DONE) return std::unexpected(sqlite3_errmsg(handle_.get()));
     }
 }

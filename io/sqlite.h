@@ -64,6 +64,9 @@ public:
 
     /// Moves to the next row; false: there is none.
     Result<bool> step();
+    /// Ends the run behind a row, also when more would follow. A change goes on to its end: only there it is complete
+    /// and kept, which may fail.
+    Result<> end();
     /// Columns and their names are those of the current row: a changed schema may change them up to the first one.
     std::size_t column_count() const;
     std::string_view column_name(std::size_t column) const;

@@ -215,7 +215,9 @@ template <class Rows>
 ThrowOr<> run_get(Agent& agent, Value, Arguments arguments, Gc gc) {
     Run<Rows> run = TRY(start<Rows>(agent, arguments, gc));
     if (!run.database || !TRY(run.next(agent))) return quor::undefined;
-    return run.rows.row(agent, *run.statement);
+    const Value row = TRY(run.rows.row(agent, *run.statement));  // nothing collects here
+    if (const auto ended = run.statement->end(); !ended) return agent.throw_error(ended.error());
+    return row;
 }
 
 template <class Rows>

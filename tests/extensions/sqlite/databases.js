@@ -96,7 +96,13 @@ for (const [operation, reason] of [
 // Foreign keys hold; a statement follows its database to another file; conversions may end what is running.
 db.exec("CREATE TABLE parts (item REFERENCES items)");
 check(() => db.prepare("INSERT INTO parts VALUES (77)").run(), "Error: FOREIGN KEY constraint failed");
+// A change is complete behind its last row: only there some keys are checked.
+db.exec("CREATE TABLE wishes (item REFERENCES items DEFERRABLE INITIALLY DEFERRED)");
+check(() => row("INSERT INTO wishes VALUES (77) RETURNING item"), "Error: FOREIGN KEY constraint failed");
+check(() => db.exec("INSERT INTO wishes VALUES (77) RETURNING item"), "Error: Failed to execute SQL");
 db.open(":memory:");
+db.exec("PRAGMA auto_vacuum = INCREMENTAL; CREATE TABLE t AS SELECT zeroblob(99999); DROP TABLE t; PRAGMA incremental_vacuum");
+check(() => row("PRAGMA freelist_count").freelist_count, 0);
 check(() => all.all(), "Error: no such table: items");
 const echo = db.prepare("SELECT ? AS x");
 check(() => echo.get({ toString: () => (echo.finalize(), "still") }).x, "still");
