@@ -40,7 +40,8 @@ struct NamedLock {
 };
 
 struct LockRegistry {
-    std::unordered_map<std::string, NamedLock> names;
+    static constexpr std::size_t most_free_names = 1000;
+    std::unordered_map<std::string, NamedLock> names;  // also free ones, up to so many
     std::uint64_t next_id = 1;
 };
 
@@ -69,6 +70,7 @@ std::string internal_locks_release(LockRegistry& registry, Text name, Text id_te
         return "error:Lock with ID " + std::to_string(id) + " not found";
     }
     lock->second.promote();
+    if (lock->second.held.empty() && registry.names.size() > LockRegistry::most_free_names) registry.names.erase(lock);
     return "released";
 }
 

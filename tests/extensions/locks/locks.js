@@ -62,6 +62,9 @@ await check(() => locks.request("-a", never), "NotSupportedError: Invalid lock n
 await check(() => locks.request("a", {}, never), "TypeError: Callback must be a function");
 await check(() => locks.request("a", never, { steal: true, ifAvailable: true }), "NotSupportedError: Cannot specify both 'ifAvailable' and 'steal' options");
 
-const { internal_locks_release: release } = __quillmere__;
+const { internal_locks_release: release, internal_locks_request: request } = __quillmere__;
 check(() => release("a", "1"), "error:Lock with ID 1 not found");
 check(() => release("never asked for", "1"), "error:No locks found for name 'never asked for'");
+// Free names don't pile up.
+for (let i = 0; i < 2000; i++) release(`order ${i}`, request(`order ${i}`));
+check(() => release("order 1999", "1"), "error:No locks found for name 'order 1999'");
