@@ -7,6 +7,8 @@
 #include <openssl/kdf.h>
 
 #include <algorithm>
+#include <array>
+#include <cstring>
 #include <new>
 
 #include "support/number_text.h"
@@ -360,13 +362,31 @@ void ed25519_sign(Operands& in) {
     need(key && context && EVP_DigestSignInit(context.get(), nullptr, nullptr, nullptr, key.get()) &&
          EVP_DigestSign(context.get(), in.result(signature_size), &size, data.data(), data.size()));
 }
+/// Whether a point is one of the few of small order. With such a key anybody can make signatures, even one for all data.
+bool has_small_order(Bytes point) {
+    constexpr std::uint64_t ones = ~std::uint64_t{0}, top = ones >> 1;  // coordinates count modulo 2^255 - 19
+    constexpr std::array<std::uint64_t, 4> heights[] = {
+        {0, 0, 0, 0},
+        {1, 0, 0, 0},
+        {ones - 19, ones, ones, top},
+        {ones - 18, ones, ones, top},
+        {ones - 17, ones, ones, top},
+        {0x4FD84D3D706A17C7, 0x0F67100D760B3CBA, 0xC6CC392CFA53202A, 0x7A03AC9277FDC74E},
+        {0xB027B2C28F95E826, 0xF098EFF289F4C345, 0x3933C6D305ACDFD5, 0x05FC536D880238B1},
+    };
+    std::array<std::uint64_t, 4> height;
+    std::memcpy(height.data(), point.data(), sizeof height);
+    height[3] &= top;  // without the sign of the other coordinate
+    return std::ranges::count(heights, height) > 0;
+}
 void ed25519_verify(Operands& in) {
     const Bytes point = in.bytes(1, "public key"), data = in.bytes(2, "data"), signature = in.bytes(3, "signature");
     if (in.failed()) return;
     const Owned<EVP_PKEY> key = public_key(EVP_PKEY_ED25519, point);
     const Owned<EVP_MD_CTX> context(EVP_MD_CTX_new());
     in.verdict = key && context && EVP_DigestVerifyInit(context.get(), nullptr, nullptr, nullptr, key.get()) == 1 &&
-                 EVP_DigestVerify(context.get(), signature.data(), signature.size(), data.data(), data.size()) == 1;
+                 EVP_DigestVerify(context.get(), signature.data(), signature.size(), data.data(), data.size()) == 1 &&
+                 !has_small_order(point) && !has_small_order(signature.first(key_size));
 }
 
 Bytes x25519_private(Operands& in) {

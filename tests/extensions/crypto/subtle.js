@@ -112,6 +112,11 @@ await checkAll([
         'DataError: JWK "x" doesn\'t match "d"'],
     [() => subtle.exportKey("spki", edPrivate), 'NotSupportedError: Ed25519 private keys can\'t be exported as "spki"'],
     [() => subtle.verify("Ed25519", edPrivate, tag, message), "InvalidAccessError: The key does not allow verify"],
+    // By RFC 8032 alone, this signature would hold for any data.
+    [async () => {
+        const one = new Uint8Array(32).fill(1, 0, 1), signature = new Uint8Array(64).fill(1, 0, 1);
+        return subtle.verify("Ed25519", await subtle.importKey("raw", one, "Ed25519", true, ["verify"]), signature, message);
+    }, "false"],
 
     [() => subtle.verify(ecdsa, ec.publicKey, ecSignature, message), "true"],
     [() => subtle.verify({ ...ecdsa, hash: "SHA-384" }, ec.publicKey, ecSignature, message), "false"],
