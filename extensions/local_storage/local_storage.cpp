@@ -86,11 +86,15 @@ ThrowOr<void> storage_set_item(Agent& agent, ChosenStore store, GivenText key, G
     return {};
 }
 
-void storage_remove_item(ChosenStore store, GivenText key) {
-    if (key) store->query("DELETE FROM data WHERE key = ?", {*key});
+ThrowOr<void> storage_remove_item(Agent& agent, ChosenStore store, GivenText key) {
+    if (!key || store->query("DELETE FROM data WHERE key = ?", {*key})) return {};
+    return agent.throw_error("Failed to remove item");
 }
 
-void storage_clear(ChosenStore store) { store->query("DELETE FROM data", {}); }
+ThrowOr<void> storage_clear(Agent& agent, ChosenStore store) {
+    if (store->query("DELETE FROM data", {})) return {};
+    return agent.throw_error("Failed to remove items");
+}
 
 std::vector<std::string> storage_iterate_keys(ChosenStore store) {
     return store->texts("SELECT key FROM data").value_or(std::vector<std::string>());

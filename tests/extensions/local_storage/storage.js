@@ -1,4 +1,5 @@
 // localStorage and sessionStorage.
+import { env } from "quillmere:process";
 import { check } from "../fixtures/check.js";
 
 const asText = value => JSON.stringify(value);
@@ -61,3 +62,11 @@ for (const [operation, message] of [
 for (let i = 0; i < 10000; i++) sessionStorage.setItem(`item ${i}`, "");
 check(() => sessionStorage.length, 10001);
 check(() => sessionStorage.which = "new", "Error: Exceeded maximum storage size");
+
+// Whoever removes what can't be removed, as on a full disk, hears of it.
+const file = new DatabaseSync(`${env.get("TMPDIR")}/quillmere_storage/local_storage`);
+file.exec("CREATE TRIGGER keep BEFORE DELETE ON data WHEN old.key = 'which' BEGIN SELECT raise(ABORT, 'kept'); END");
+check(() => localStorage.removeItem("which"), "Error: Failed to remove item");
+check(() => localStorage.clear(), "Error: Failed to remove items");
+check(() => localStorage.which, "local");
+file.exec("DROP TRIGGER keep");
