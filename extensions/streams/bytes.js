@@ -77,6 +77,8 @@ const commit = (state, into, done) => {
     fulfilRead(state, into.request, into.construct(into.buffer, into.offset, whole), done);
 };
 
+const endReads = state => { while (state.into.length) commit(state, state.into[0], true); };
+
 /// Hands chunks to the waiting reads of a default reader.
 const serveReads = state => {
     const { reader, queue, into } = state;
@@ -125,7 +127,9 @@ const spread = state => {
     }
     if (!state.into.length) serveReads(state);
     const ends = state.closeRequested && !state.queue.entries.length && state.state === "readable";
-    if (ends && endsWhole(state)) finishRead(state);
+    if (!ends || !endsWhole(state)) return;
+    finishRead(state);
+    endReads(state);  // with less than their minimum: the source has closed before, and answers none any more
 };
 
 /// Spreads the queued bytes over the waiting reads. These are fulfilled at the end: an object's `then` may run script.
@@ -209,7 +213,7 @@ export const respond = (request, bytesWritten, replacement) => {
     into.filled += count;
     invalidateBYOB(state);
     if (state.state === "closed") {
-        while (state.into.length) commit(state, state.into[0], true);
+        endReads(state);
     } else if (into.filled >= into.minimum || into.kind === "none") {
         commit(state, into, false);
         processBytes(state);

@@ -113,3 +113,12 @@ const bytes = (...values) => new Uint8Array(values);
     controller.byobRequest.respond(1);
     await Promise.all(reads);
 }
+
+// What is left of a closed stream answers a read that wanted more.
+{
+    const { stream, controller } = open();
+    controller.enqueue(bytes(1, 2));
+    controller.close();
+    const { value, done } = await stream.getReader({ mode: "byob" }).read(new Uint8Array(5), { min: 3 });
+    check(() => `${value} ${done}`, "1,2 true");
+}
