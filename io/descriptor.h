@@ -31,6 +31,10 @@ private:
     int number_ = -1;
 };
 
+/// False: some of what was written to an open file may be lost; errno tells why. File systems of other machines tell that
+/// only when a descriptor of the file is closed, so this opens and closes another one.
+inline bool has_taken_all(int descriptor) { return Descriptor(fcntl(descriptor, F_DUPFD_CLOEXEC, 0)).close(); }
+
 /// open(), also while signals arrive: at a FIFO it may wait.
 inline Descriptor open_file(const char* path, int flags, mode_t mode = 0) {
     int number = open(path, flags | O_CLOEXEC, mode);

@@ -98,8 +98,8 @@ export class FsFile {
         } catch (error) {
             try {
                 this.close();
-                this.#isLost = true;
-            } catch {}
+            } catch {}  // what is written may be lost; the first error tells more
+            this.#isLost = true;
             throw error;
         }
     }

@@ -118,9 +118,12 @@ FsOutcome set_times_of_open_file(FsCall& call) {
 }
 
 FsOutcome close_file(FsCall& call) {
-    if (!call.file()) return call.refusal();
+    const OpenFile* const file = call.file();
+    if (!file) return call.refusal();
     call.files->remove(call.number<std::uint32_t>(0, "rid"));
-    return FsValue();
+    const int number = file->descriptor.number();  // may be in use until later
+    const bool wrote = (fcntl(number, F_GETFL) & O_ACCMODE) != O_RDONLY;
+    return wrote && !has_taken_all(number) ? call.failure() : FsValue();
 }
 
 constexpr FsOperation operations[] = {
