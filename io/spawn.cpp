@@ -103,11 +103,12 @@ int change_user(const ProgramCall& call) {
     return 0;
 }
 
-/// The end of a process, which is told once; none: it still runs, and `options` say not to wait.
-std::optional<ExitStatus> take_end(const Descriptor& process, int options = 0) {
+/// The end of a process, which is told once; none: it still runs.
+std::optional<ExitStatus> take_end(const Descriptor& process) {
     siginfo_t end{};
-    if (waitid(P_PIDFD, static_cast<id_t>(process.number()), &end, WEXITED | options) != 0 || end.si_pid == 0)
-        return {};
+    if (waitid(P_PIDFD, static_cast<id_t>(process.number()), &end, WEXITED | WNOHANG) != 0)
+        return ExitStatus{1, ""};  // somebody else has taken it
+    if (end.si_pid == 0) return {};
     if (end.si_code == CLD_EXITED) return ExitStatus{end.si_status, ""};
     const char* const letters = sigabbrev_np(end.si_status);
     return ExitStatus{1, "SIG" + std::string(letters ? letters : "RT")};
@@ -159,7 +160,7 @@ Io<> Child::send_signal(int signal) const {
 }
 
 void Child::settle() {
-    if (!process || !(end = take_end(process, WNOHANG))) return;
+    if (!process || !(end = take_end(process))) return;
     process.close();
     pipes[0].end.close();
     for (ChildPipe& pipe : pipes) {
@@ -182,11 +183,15 @@ Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child)
         asio::posix::stream_descriptor descriptor;
         ~Process() { descriptor.release(); }  // it is the child's
     } process{asio::posix::stream_descriptor(channel.context(), child->process.number())};
-    co_await suspend([&](Resume resume) {
-        process.descriptor.async_wait(process.descriptor.wait_read,
-                                      [resume = std::move(resume)](std::error_code) mutable { resume(); });
-    });
-    co_return take_end(child->process).value_or(ExitStatus{1, ""});  // none: somebody else has taken it
+    std::optional<ExitStatus> end;
+    do {
+        co_await suspend([&](Resume resume) {
+            process.descriptor.async_wait(process.descriptor.wait_read,
+                                          [resume = std::move(resume)](std::error_code) mutable { resume(); });
+        });
+        end = take_end(child->process);
+    } while (!end);  // asio may have taken news of a descriptor that is closed for news of this one
+    co_return *std::move(end);
 }
 
 Async<Io<LargeString>> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most) {

@@ -101,3 +101,10 @@ await withFolder(async folder => {
     await shell(`echo through > ${pipe}`).output();
     await check(async () => (await reader).stdout, "through\n");
 });
+
+// The end of one is not taken for another's
+const ends = new Set();
+await Promise.all(Array.from({ length: 4 }, async () => {
+    for (let run = 0; run < 25; run++) ends.add((await shell("exec >&- 2>&-; sleep 0.01").spawn().status).code);
+}));
+check(() => [...ends].join(), "0");
