@@ -5,12 +5,13 @@
 #include <unistd.h>
 
 #include <atomic>
+#include <cerrno>
 
 namespace quillmere {
 
 namespace {
 
-termios usual;
+termios usual, raw;
 std::atomic<bool> is_raw = false;
 std::atomic<const std::string*> exit_sequence = nullptr;  // a signal may read it at any time, so none is freed
 
@@ -21,11 +22,19 @@ void restore_and_end(int signal) {
     raise(signal);
 }
 
+/// After a stop: meanwhile the shell has set the terminal to its own needs. In the background, to set it would stop the
+/// process again.
+void set_again(int) {
+    const int error = errno;
+    if (is_raw && tcgetpgrp(STDIN_FILENO) == getpgrp()) tcsetattr(STDIN_FILENO, TCSADRAIN, &raw);
+    errno = error;
+}
+
 }
 
 Io<> enter_raw_mode(Interrupt interrupt) {
     if (!is_raw && tcgetattr(STDIN_FILENO, &usual) != 0) return std::unexpected(system_error());
-    termios raw = usual;
+    raw = usual;
     const tcflag_t signals = interrupt == Interrupt::Interrupts ? 0 : ISIG;
     raw.c_iflag &= ~static_cast<tcflag_t>(BRKINT | ICRNL | INPCK | ISTRIP | IXON);
     raw.c_lflag &= ~(static_cast<tcflag_t>(ECHO | ICANON | IEXTEN) | signals);
@@ -54,11 +63,11 @@ void restore_terminal() {
 
 void guard_terminal() {
     if (!is_raw && !exit_sequence.load()) return;
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) {
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGCONT}) {
         struct sigaction action {};
         if (sigaction(signal, nullptr, &action) != 0 || action.sa_handler != SIG_DFL) continue;
-        action.sa_handler = restore_and_end;
-        action.sa_flags = SA_NODEFER;
+        action.sa_handler = signal == SIGCONT ? set_again : restore_and_end;
+        action.sa_flags = signal == SIGCONT ? SA_RESTART : SA_NODEFER;
         sigaction(signal, &action, nullptr);
     }
 }

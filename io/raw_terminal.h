@@ -9,7 +9,7 @@ namespace quillmere {
 /// What Ctrl+C is while standard input is raw: a key like others, or an interrupt as usual.
 enum class Interrupt : bool { IsKey, Interrupts };
 
-/// Lets standard input deliver each key at once and show none.
+/// Lets standard input deliver each key at once and show none, also when the process was stopped and goes on.
 Io<> enter_raw_mode(Interrupt interrupt = Interrupt::IsKey);
 void leave_raw_mode();
 /// What is written to the terminal when the process ends.

@@ -40,4 +40,12 @@ withFolder(folder => {
             console.log(p[0]);
         }`;
     check(() => run(keys.replace("CBREAK", "false"), terminal).replaceAll("\r", ""), "70 20\n97\n3\n");
+
+    // While a program is stopped, the shell sets the terminal to its own needs.
+    const goOn = `
+        import { Command } from "quillmere:command";
+        stdin.setRaw(true);
+        const script = "stty sane; kill -CONT $PPID; for i in $(seq 100); do stty -a | grep -o ' -icanon' && break; sleep 0.01; done";
+        console.log(new Command("sh", { args: ["-c", script], stdin: "inherit" }).outputSync().stdout.trim());`;
+    check(() => run(goOn, 'script -qec "CHILD" /dev/null').trim(), "-icanon");
 });
