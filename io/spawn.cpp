@@ -177,6 +177,27 @@ void Child::settle() {
     }
 }
 
+namespace {
+
+/// Waits until there is something to read, or seems to be: asio may take news of a descriptor that is closed for news of
+/// this one.
+auto readable(asio::posix::stream_descriptor& descriptor) {
+    return suspend([&](Resume resume) {
+        descriptor.async_wait(descriptor.wait_read,
+                              [resume = std::move(resume)](std::error_code) mutable { resume(); });
+    });
+}
+
+/// Reads what has come through a pipe. False: that was its end.
+bool read_part(int pipe, LargeString& text, std::size_t most) {
+    char part[1 << 16];  // only while it is filled: many programs may run at once, and say nothing
+    const ssize_t size = read(pipe, part, sizeof part);
+    if (size > 0) text.append(part, std::min<std::size_t>(size, most - text.size()));
+    return size > 0 || (size < 0 && errno == EAGAIN);
+}
+
+}
+
 Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child) {
     if (child->end) co_return *child->end;
     struct Process {
@@ -184,13 +205,10 @@ Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child)
         ~Process() { descriptor.release(); }  // it is the child's
     } process{asio::posix::stream_descriptor(channel.context(), child->process.number())};
     std::optional<ExitStatus> end;
-    do {
-        co_await suspend([&](Resume resume) {
-            process.descriptor.async_wait(process.descriptor.wait_read,
-                                          [resume = std::move(resume)](std::error_code) mutable { resume(); });
-        });
+    while (!end) {
+        co_await readable(process.descriptor);
         end = take_end(child->process);
-    } while (!end);  // asio may have taken news of a descriptor that is closed for news of this one
+    }
     co_return *std::move(end);
 }
 
@@ -198,18 +216,8 @@ Async<Io<LargeString>> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t
     LargeString text(std::string_view(pipe.read).substr(0, most));
     if (!pipe.end) co_return std::move(text);
     asio::posix::stream_descriptor stream(channel.context(), pipe.end.release());
-    std::vector<char> part(1 << 16);
-    std::size_t size = 0;
-    do {
-        co_await suspend([&](Resume resume) {
-            stream.async_read_some(asio::buffer(part),
-                                   [&size, resume = std::move(resume)](std::error_code, std::size_t read) mutable {
-                                       if (resume) size = read;  // else this function has gone
-                                       resume();
-                                   });
-        });
-        text.append(part.data(), std::min(size, most - text.size()));
-    } while (size > 0);
+    stream.non_blocking(true);
+    do { co_await readable(stream); } while (read_part(stream.native_handle(), text, most));
     co_return std::move(text);
 }
 
