@@ -10,6 +10,7 @@
 #include <asio/posix/stream_descriptor.hpp>
 #include <csignal>
 #include <cstring>
+#include <mutex>
 #include <ranges>
 #include <system_error>
 #include <thread>
@@ -114,10 +115,24 @@ std::optional<ExitStatus> take_end(const Descriptor& process) {
     return ExitStatus{1, "SIG" + std::string(letters ? letters : "RT")};
 }
 
+/// Children that still ran when their record went, as that of a worker does when it is ended.
+constinit std::vector<pid_t> forgotten;
+constinit std::mutex forgetting;
+
+}
+
+Child::~Child() {
+    if (!process || take_end(process)) return;
+    const std::lock_guard lock(forgetting);
+    forgotten.push_back(id);
 }
 
 Io<Child> start_program(const ProgramCall& call) {
     if (!is_sound(call)) return std::unexpected(system_error(EINVAL));
+    {
+        const std::lock_guard lock(forgetting);
+        std::erase_if(forgotten, [](pid_t id) { return waitpid(id, nullptr, WNOHANG) != 0; });
+    }
     SpawnSettings settings;
     Child child;
     std::array<Descriptor, 3> theirs;

@@ -38,8 +38,13 @@ struct ChildPipe {
     std::string read;  // what has come through already
 };
 
-/// A process that this one has started. It runs on when this record goes.
+/// A process that this one has started. It runs on when this record goes. Whoever starts the next one then asks for its
+/// end, since the system keeps a process that has ended until then.
 struct Child {
+    Child() = default;
+    Child(Child&&) = default;
+    ~Child();
+
     pid_t id;
     Descriptor process;
     std::array<ChildPipe, 3> pipes;

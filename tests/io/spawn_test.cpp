@@ -29,3 +29,11 @@ TEST(Child, GetsNoDescriptorsButItsStreams) {
     ASSERT_EQ(waitid(P_PIDFD, static_cast<id_t>(child->process.number()), &end, WEXITED), 0);
     EXPECT_EQ(end.si_status, 0);
 }
+
+TEST(Child, IsForgottenThoughItsRecordWentBeforeItsEnd) {
+    const pid_t id = start_program({.program = "sleep", .arguments = {"0.05"}})->id;
+    siginfo_t end;
+    ASSERT_EQ(waitid(P_PID, static_cast<id_t>(id), &end, WEXITED | WNOWAIT), 0);
+    ASSERT_TRUE(start_program({.program = "true"}));
+    EXPECT_EQ(waitid(P_PID, static_cast<id_t>(id), &end, WEXITED | WNOHANG), -1);
+}
