@@ -15,6 +15,13 @@ termios usual, raw;
 std::atomic<bool> is_raw = false;
 std::atomic<const std::string*> exit_sequence = nullptr;  // a signal may read it at any time, so none is freed
 
+/// Sets the terminal, unless another program has it now, mostly the shell: then the system would stop this process. Only
+/// what a signal may do.
+void set_terminal(const termios& mode) {
+    const pid_t owner = tcgetpgrp(STDIN_FILENO);
+    if (owner < 0 || owner == getpgrp()) tcsetattr(STDIN_FILENO, TCSADRAIN, &mode);
+}
+
 /// Only what a signal may do.
 void restore_and_end(int signal) {
     restore_terminal();
@@ -22,11 +29,10 @@ void restore_and_end(int signal) {
     raise(signal);
 }
 
-/// After a stop: meanwhile the shell has set the terminal to its own needs. In the background, to set it would stop the
-/// process again.
+/// After a stop: meanwhile the shell has set the terminal to its own needs.
 void set_again(int) {
     const int error = errno;
-    if (is_raw && tcgetpgrp(STDIN_FILENO) == getpgrp()) tcsetattr(STDIN_FILENO, TCSADRAIN, &raw);
+    if (is_raw) set_terminal(raw);
     errno = error;
 }
 
@@ -47,7 +53,7 @@ Io<> enter_raw_mode(Interrupt interrupt) {
 }
 
 void leave_raw_mode() {
-    if (is_raw.exchange(false)) tcsetattr(STDIN_FILENO, TCSADRAIN, &usual);
+    if (is_raw.exchange(false)) set_terminal(usual);
 }
 
 void set_exit_sequence(std::string text) {
