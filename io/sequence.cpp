@@ -30,9 +30,12 @@ struct Sequence::Queue {
 void Sequence::run(std::move_only_function<void()> work) {
     if (!queue_) queue_ = std::make_shared<Queue>();
     const std::shared_ptr<Queue> queue = queue_;  // the work may destroy this sequence
-    const std::lock_guard lock(queue->mutex);
-    queue->waiting.push_back(std::move(work));
-    if (!std::exchange(queue->runs, true)) threads_.run([queue] { queue->serve(); });
+    {
+        const std::lock_guard lock(queue->mutex);
+        queue->waiting.push_back(std::move(work));
+        if (std::exchange(queue->runs, true)) return;
+    }
+    threads_.run([queue] { queue->serve(); });  // here and now, where the system gives no thread
 }
 
 void Sequence::wait() {

@@ -1,10 +1,13 @@
 #include "io/thread_pool.h"
 
 #include <gtest/gtest.h>
+#include <pthread.h>
 
 #include <atomic>
 #include <latch>
 #include <thread>
+
+#include "io/sequence.h"
 
 using quillmere::ThreadPool;
 
@@ -24,4 +27,18 @@ TEST(ThreadPool, LetsWorkWaitWhenItsThreadsAreBusy) {
     released.count_down();
     ended.wait();
     EXPECT_EQ(begun, many);
+}
+
+TEST(Sequence, WorksWhereTheSystemGivesNoThread) {
+    pthread_attr_t usual, huge;
+    pthread_getattr_default_np(&usual);
+    pthread_getattr_default_np(&huge);
+    pthread_attr_setstacksize(&huge, std::size_t{1} << 46);
+    pthread_setattr_default_np(&huge);
+    ThreadPool none;
+    quillmere::Sequence sequence(none);
+    int done = 0;
+    for (int i = 0; i < 2; ++i) sequence.run([&] { ++done; });
+    pthread_setattr_default_np(&usual);
+    EXPECT_EQ(done, 2);
 }
