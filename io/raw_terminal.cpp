@@ -69,7 +69,7 @@ void restore_terminal() {
 
 void guard_terminal() {
     if (!is_raw && !exit_sequence.load()) return;
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP, SIGCONT}) {
+    for (const int signal : {SIGINT, SIGQUIT, SIGTERM, SIGHUP, SIGCONT}) {
         struct sigaction action {};
         if (sigaction(signal, nullptr, &action) != 0 || action.sa_handler != SIG_DFL) continue;
         action.sa_handler = signal == SIGCONT ? set_again : restore_and_end;

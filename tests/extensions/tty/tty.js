@@ -48,6 +48,12 @@ withFolder(folder => {
         const script = "stty sane; kill -CONT $PPID; for i in $(seq 100); do stty -a | grep -o ' -icanon' && break; sleep 0.01; done";
         console.log(new Command("sh", { args: ["-c", script], stdin: "inherit" }).outputSync().stdout.trim());`;
     check(() => run(goOn, 'script -qec "CHILD" /dev/null').trim(), "-icanon");
+    // What ends a program from the keyboard leaves the terminal in order.
+    const quit = `
+        import { Command } from "quillmere:command";
+        __quillmere__.tty_set_exit_sequence("in order");
+        new Command("sh", { args: ["-c", "kill -QUIT $PPID"] }).outputSync();`;
+    check(() => run(quit, 'script -qec "ulimit -c 0; CHILD" /dev/null').includes("in order"), true);
     // One that is stopped can be ended.
     const stop = `
         import { Command } from "quillmere:command";
