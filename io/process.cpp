@@ -9,6 +9,7 @@
 #include <cstring>
 #include <mutex>
 
+#include "io/descriptor.h"
 #include "io/raw_terminal.h"
 #include "io/sqlite.h"
 #include "io/terminal.h"
@@ -22,7 +23,7 @@ void end_process(int status) {
     // Not all files: that would wait for a thread that reads one.
     const bool failed = std::ferror(stdout);
     errno = 0;
-    if (std::fflush(stdout) != 0 || failed) {  // output that is lost is a failure
+    if (std::fflush(stdout) != 0 || failed || !has_taken_all(STDOUT_FILENO)) {  // output that is lost is a failure
         end_with_closed_pipe(errno);
         const std::string reason = system_error_text(errno ? errno : EIO);
         std::fprintf(stderr, "error: standard output cannot be written: %s\n", reason.c_str());
