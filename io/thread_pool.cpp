@@ -26,7 +26,10 @@ void ThreadPool::run(std::move_only_function<void()> work) {
     constexpr std::size_t few = 8;
     std::unique_lock lock(mutex_);
     waiting_.push_back(std::move(work));
-    if (idle_ >= waiting_.size()) return arrived_.notify_one();
+    if (idle_ >= waiting_.size()) {
+        lock.unlock();  // else the thread that wakes would wait for it
+        return arrived_.notify_one();
+    }
     if (threads_ >= few) {
         if (!watched_ && threads_ < most_threads) watched_ = start(&ThreadPool::watch);
     } else if (start(&ThreadPool::serve)) {
