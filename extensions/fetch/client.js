@@ -235,6 +235,11 @@ class Arriving {
         this.#isCancelled = true;
         this.#end();
     }
+    /// Ends the body of an answer that leads elsewhere: an abort is still to be heard.
+    drop() {
+        forgotten.unregister(this);
+        httpClose(this.#control.id);
+    }
 }
 
 /// The rest of a body, decoded; undefined when it is longer than `most`.
@@ -252,7 +257,6 @@ const readAnswer = async (control, toHead, key, mayStore) => {
     const answer = (headersList, body) => ({ status, statusText, headersList, body });
     const answerWhole = (headersList, body) => {
         leave(id, key);
-        control.end();
         return answer(headersList, body);
     };
     if (toHead || hasNoBody(status)) {

@@ -59,7 +59,7 @@ const newResponse = (request, status, statusText, headersList, body) => ({
 });
 /// Frees the connection of a body that nobody will read.
 const dropBody = response => {
-    response.body?.cancel?.();
+    response.body?.drop?.();
     response.body = null;
 };
 const refuse = (response, cause) => {
@@ -334,8 +334,8 @@ export const fetch = function quillmereFetch(input, init = undefined) {
         };
         upon(mainFetch(request, control), response => {
             if (control.aborted) return dropBody(response);
-            if (!response.body?.pull) control.end();
             settle(response);
+            if (!response.body?.pull) control.end();
         }, cause => {
             control.end();
             settle(networkError(cause));

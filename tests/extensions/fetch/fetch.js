@@ -35,6 +35,8 @@ const pages = {
     "/many-lines": [`HTTP/1.1 200 OK\r\n${"A: b\r\n".repeat(2000)}Content-Length: 0\r\n\r\n`, stay],
     "/nothing": [],
     "/moved": ["HTTP/1.1 302 Found\r\nLocation: /again#x\r\nContent-Length: 4\r\n\r\ngone"],
+    "/to-silence": ["HTTP/1.1 302 Found\r\nLocation: /silent\r\nContent-Length: 4\r\n\r\ngone"],
+    "/long-to-silence": ["HTTP/1.1 302 Found\r\nLocation: /silent\r\nContent-Length: 4\r\n\r\n", "gone"],
     "/circle": ["HTTP/1.1 302 Found\r\nLocation: /circle\r\n\r\n"],
     "/see-other": ["HTTP/1.1 303 See Other\r\nLocation: /\r\n\r\n"],
     "/repeat": ["HTTP/1.1 307 Repeat\r\nLocation: /again\r\n\r\n"],
@@ -180,10 +182,10 @@ await check(async () => (await ask("/elsewhere", { headers: { Authorization: "se
     "GET /elsewhere,secret,GET /end");
 
 // An abort ends whatever waits, and the program with it.
-for (const path of ["/silent", "/cut"]) {
+for (const path of ["/silent", "/events", "/to-silence", "/long-to-silence"]) {
     const controller = new AbortController();
     setTimeout(() => controller.abort(new Error("enough")), 20);
-    await check(() => reasonOf(read("/silent", { signal: controller.signal })), "Error: enough", path);
+    await check(() => reasonOf(read(path, { signal: controller.signal })), "Error: enough", path);
 }
 await check(() => reasonOf(fetch(address, { signal: AbortSignal.abort("before") })), "before");
 let cancelled;
