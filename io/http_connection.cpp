@@ -85,7 +85,9 @@ Async<Io<std::optional<HttpRequestMessage>>> HttpConnection::next_request(std::s
     const auto self = shared_from_this();
     has_client = true;
     most_in_all_ = most_in_all;
+    awaits_head = true;
     Io<std::string> text = co_await next_head(most_request_bytes);
+    awaits_head = false;
     if (!text) co_return std::nullopt;
     std::optional<HttpHead> head = parse_http_request(*std::move(text));
     if (!head) co_return std::nullopt;

@@ -85,16 +85,20 @@ Async<Io<std::optional<HttpRequestMessage>>> next_request(Agent& agent, HttpConn
     return connection_of(agent, connections, streams, id)->next_request(most_for_peers(agent));
 }
 
-/// Closes the connection whose client has kept the server waiting longest, to send a request or to take an answer.
-/// `with_answer`: only those count that leave an answer lying. False: there is none.
+/// Closes the connection whose client has kept the server waiting longest, to send a request or to take an answer. Who is
+/// in the middle of that may pause for longer than one who has yet to ask. `with_answer`: only those count that leave an
+/// answer lying. False: there is none, or nobody has waited for long yet.
 bool close_idle(HttpConnections& connections, OpenStreams& streams, Flag with_answer) {
-    const auto since = [&](const auto& entry) {
+    const auto now = Clock::now();
+    const auto waited = [&](const auto& entry) {
         const HttpConnection& connection = *entry.second.connection;
         const bool counts = connection.has_client && (connection.stream->unsent > 0 || !with_answer);
-        return (counts ? connection.stream->waits_since : std::nullopt).value_or(Clock::time_point::max());
+        if (!counts || !connection.stream->waits_since) return Clock::duration(-1);
+        return (now - *connection.stream->waits_since) * (connection.awaits_head ? 5 : 1);
     };
-    const auto longest = std::ranges::min_element(connections.by_id, {}, since);
-    if (longest == connections.by_id.end() || since(*longest) == Clock::time_point::max()) return false;
+    const auto longest = std::ranges::max_element(connections.by_id, {}, waited);
+    const std::chrono::milliseconds long_wait(with_answer ? 0 : 500);
+    if (longest == connections.by_id.end() || waited(*longest) < long_wait) return false;
     if (const auto stream = streams.table.remove(longest->first)) (*stream)->close();
     connections.by_id.erase(longest);
     return true;

@@ -40,6 +40,17 @@ if (!execPath().includes("build-checked")) await withFolder(async folder => {
             await check(async () => await visitor.read(new Uint8Array(100)) > 0, true, request);
             for (const each of [...crowd, visitor]) each.close();
         }
+        // An upload under way stays while others have yet to ask.
+        const upload = await ask("POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\nsome ");
+        const crowd = [];
+        for (let i = 0; i < 2; i++) {
+            crowd.push(...await Promise.all(Array.from({ length: 15 }, () => ask("GET"))));
+            await new Promise(resolve => setTimeout(resolve, 100));
+        }
+        await (await ask("GET / HTTP/1.1\r\n\r\n")).read(new Uint8Array(100));
+        await upload.write(new TextEncoder().encode("more"));
+        await check(async () => await upload.read(new Uint8Array(100)) > 0, true);
+        for (const each of [...crowd, upload]) each.close();
     } finally {
         server.kill();
     }
