@@ -25,18 +25,25 @@ const portOf = url => +url.port || (url.protocol === "https:" ? 443 : 80);
 export class Control {
     id = undefined;
     aborted = false;
-    reason = undefined;
-    stop = undefined;    // stops listening to the signal
-    upload = undefined;  // the stream that is sent or will be
+    reason = undefined;   // why it was ended from here
+    stop = undefined;     // stops listening to the signal
+    upload = undefined;   // the stream that is sent or will be
+    sending = undefined;  // a promise, while the server has not taken all of the request
+    unsent = undefined;   // why it has not; it may have answered before
+    refused = false;      // whether its answer is an error: then it needs no more of the request
     end() {
         this.stop?.();
         this.stop = undefined;
     }
+    /// Closes the connection in use. The next one may follow a redirect.
+    close(reason) {
+        if (this.id !== undefined) httpClose(this.id);
+        this.upload?.cancel(reason);
+    }
     abort(reason) {
         this.aborted = true;
         this.reason = reason;
-        if (this.id !== undefined) httpClose(this.id);
-        this.upload?.cancel(reason);
+        this.close(reason);
         this.end();
     }
 }
@@ -100,6 +107,13 @@ const leave = (id, key) => {
     const oldest = evictOldest(mostIdle);
     if (oldest !== undefined) httpClose(oldest);
 };
+/// Frees the connection behind an answer, once the server has taken all of the request that it needs, too.
+const release = (control, key) => {
+    const { id, sending } = control;
+    if (!sending) return leave(id, key);
+    if (control.refused) return control.close();
+    upon(sending, () => httpClose(id));
+};
 
 // --- Requests
 
@@ -140,6 +154,23 @@ const sendStream = async (control, body) => {
     } finally {
         control.upload = undefined;
     }
+};
+
+/// Sends what is left of a request while its answer is read: some servers answer while they read, and take no more until
+/// somebody takes that.
+const sendRest = async (control, sending, stream) => {
+    try {
+        await sending;
+        if (stream) await sendStream(control, stream);
+    } catch (error) {
+        if (typeof error === "string") {
+            control.unsent = error;
+        } else {
+            control.reason = error ?? new Error("The stream of the body has failed");
+            httpClose(control.id);
+        }
+    }
+    control.sending = undefined;
 };
 
 // --- Answers
@@ -191,9 +222,11 @@ const headersOfBody = (list, wasDecoded, length) => {
     return kept;
 };
 
-/// A response whose body nobody reads keeps its connection until the collector finds the origin.
-const forgotten = new FinalizationRegistry(control => {
-    httpClose(control.id);
+/// A response whose body nobody reads keeps its connection until the collector finds the origin, and until the server has
+/// taken all of the request that it needs.
+const forgotten = new FinalizationRegistry(async control => {
+    if (!control.refused) await control.sending;
+    control.close();
     control.end();
 });
 
@@ -209,36 +242,38 @@ class Arriving {
         this.#key = key;
         forgotten.register(this, control, this);
     }
-    #end(key) {
+    #end() {
         forgotten.unregister(this);
-        leave(this.#control.id, key);
+        release(this.#control, this.#key);
         this.#control.end();
     }
     #fail = reason => {
         if (this.#isCancelled) return;
-        this.#end();
-        throw this.#control.aborted ? this.#control.reason : toError(reason);
+        this.drop(reason);
+        this.#control.end();
+        throw this.#control.reason ?? toError(reason);
     };
     pull() {
         return upon(httpBody(this.#control.id, this.#coding), bytes => {
             if (bytes.length) return bytes;
-            this.#end(this.#key);
+            this.#end();
         }, this.#fail);
     }
     whole() {
         return upon(httpWhole(this.#control.id, Infinity, this.#coding), bytes => {
-            this.#end(this.#key);
+            this.#end();
             return bytes;
         }, this.#fail);
     }
-    cancel() {
+    cancel(reason) {
         this.#isCancelled = true;
-        this.#end();
+        this.drop(reason);
+        this.#control.end();
     }
     /// Ends the body of an answer that leads elsewhere: an abort is still to be heard.
-    drop() {
+    drop(reason) {
         forgotten.unregister(this);
-        httpClose(this.#control.id);
+        this.#control.close(reason);
     }
 }
 
@@ -253,10 +288,11 @@ const readAnswer = async (control, toHead, key, mayStore) => {
     const { id } = control;
     const [status, statusText, lines] = await httpNextResponse(id, toHead);
     const received = httpFields(lines);
+    control.refused = status >= 400;
     if (/close/i.test(getHeader(received, "connection"))) key = undefined;
     const answer = (headersList, body) => ({ status, statusText, headersList, body });
     const answerWhole = (headersList, body) => {
-        leave(id, key);
+        release(control, key);
         return answer(headersList, body);
     };
     if (toHead || hasNoBody(status)) {
@@ -289,24 +325,25 @@ export const exchange = async (request, bytes, control, mayStore) => {
     const via = proxyFor(protocol, hostname, port);
     const keeps = !via && method === "GET" && !bytes?.length && !request.streamingUpload;
     const key = keeps ? `${protocol}//${hostname}:${port}` : undefined;
-    const head = writeRequest(request, bytes, via, keeps);
+    const head = writeRequest(request, bytes, via, keeps), stream = request.streamingUpload && request.bodyInner;
+    if (control.sending) await control.sending;  // to the server that has redirected; its connection is closed
     for (let idle = keeps ? takeIdle(key) : undefined; ; idle = undefined) {
-        let unsent;  // why the server has not taken all; it may have answered before
+        control.unsent = undefined;
         try {
-            const id = control.id = idle ?? await connect(url, via, control);
-            try {
-                const sending = httpSend(id, head, bytes);
-                if (sending) await sending;
-                if (request.streamingUpload) await sendStream(control, request.bodyInner);
-            } catch (error) {
-                if (typeof error !== "string" || idle !== undefined) throw error;
-                unsent = error;
-            }
-            return await readAnswer(control, method === "HEAD", key, mayStore);
+            const id = control.id = idle ?? await connect(url, via, control), sending = httpSend(id, head, bytes);
+            if (sending && idle !== undefined) await sending;
+            else if (sending || stream) control.sending = sendRest(control, sending, stream);
+            const answer = await readAnswer(control, method === "HEAD", key, mayStore);
+            if (control.sending && !answer.body?.pull) await control.sending;
+            if (control.reason !== undefined) throw control.reason;
+            return answer;
         } catch (error) {
             httpClose(control.id);
             // The server may have closed an idle connection just now.
-            if (idle === undefined || control.aborted) throw control.aborted ? control.reason : toError(unsent ?? error);
+            if (idle !== undefined && !control.aborted) continue;
+            const reason = control.reason ?? toError(control.unsent ?? error);
+            control.upload?.cancel(reason);
+            throw reason;
         }
     }
 };

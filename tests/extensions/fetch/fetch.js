@@ -41,6 +41,8 @@ const pages = {
     "/see-other": ["HTTP/1.1 303 See Other\r\nLocation: /\r\n\r\n"],
     "/repeat": ["HTTP/1.1 307 Repeat\r\nLocation: /again\r\n\r\n"],
     "/refused": ["HTTP/1.1 413 Too Large\r\nContent-Length: 2\r\n\r\nno"],
+    "/refused-slowly": ["HTTP/1.1 413 Too Large\r\nContent-Length: 2\r\n\r\n", "no", stay],
+    "/long": ["HTTP/1.1 200 OK\r\nContent-Length: 20000000\r\n\r\n", "x".repeat(2e7)],
     "/events": ["HTTP/1.1 200 OK\r\nCache-Control: no-cache\r\n\r\ndata: 1", stay],
     "/two-lines": ["HTTP/1.1 200 OK\r\nX-A: a\nX-B: b\r\nX-C: c\r\nContent-Length: 0\r\n\r\n"],
     "/two-reasons": ["HTTP/1.1 200 OK\nX-B: b\r\nContent-Length: 0\r\n\r\n"],
@@ -171,8 +173,16 @@ const slow = new ReadableStream({
     },
 });
 await check(async () => (await fetch(new Request(`${address}/end`, { ...upload, body: slow }))).status, 200);
-// The server's refusal is heard though it takes no more. A stream that fails ends the request, whatever it fails with.
+// The server's refusal is heard though it takes no more. It needs no more, either.
 await check(() => read("/refused", { method: "POST", body: new Uint8Array(2e7) }), "413 no");
+for (const path of ["/refused", "/refused-slowly"]) {
+    let stopped = false;
+    const body = new ReadableStream({ cancel() { stopped = true; } });
+    await check(async () => `${await read(path, { ...upload, body })} ${stopped}`, "413 no true", path);
+}
+// This one takes no more until its answer is read.
+await check(async () => (await read("/long", { method: "POST", body: new Uint8Array(2e7) })).length, 20_000_004);
+// A stream that fails ends the request, whatever it fails with.
 const broken = new ReadableStream({ pull(controller) { controller.error("broken"); } });
 await check(() => reasonOf(read("/silent", { ...upload, body: broken })), "TypeError: Network error < Error: broken");
 await check(async () => (await ask("/again", { method: "PATCH" })).includes("Content-Length: 0|"), true);
