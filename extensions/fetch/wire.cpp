@@ -44,6 +44,8 @@ struct HttpConnections {
         quor::OwnedBytes unread;
     };
     std::unordered_map<std::uint32_t, Open> by_id;
+    /// What clients leave lying is never more: this grows with each answer, and is counted anew once it seems too much.
+    std::size_t unsent = 0;
 };
 constexpr std::uint64_t weight_of_unread = 1 << 20;
 
@@ -107,7 +109,7 @@ bool close_idle(HttpConnections& connections, OpenStreams& streams, Flag with_an
 Async<Io<>> answer(Io<> result) { co_return result; }
 /// Writes, and makes a promise only when that takes time.
 ThrowOr<> send(Agent& agent, HttpConnections& connections, OpenStreams& streams, std::uint32_t id, std::string bytes) {
-    const bool is_long = bytes.size() > 64 * 1024;
+    const std::size_t size = bytes.size();
     Async<Io<>> writing = find_stream(agent, streams, id)->write(std::move(bytes));
     if (!writing.await_ready()) {
         // Clients get long answers for short requests, and may leave them lying here.
@@ -119,7 +121,10 @@ ThrowOr<> send(Agent& agent, HttpConnections& connections, OpenStreams& streams,
             }
             return all;
         };
-        while (is_long && unsent() > most_for_peers(agent) && close_idle(connections, streams, Flag{true})) {}
+        const std::size_t most = most_for_peers(agent);
+        if ((connections.unsent += size) > most && size > 64 * 1024) {
+            while ((connections.unsent = unsent()) > most && close_idle(connections, streams, Flag{true})) {}
+        }
         return to_value(agent, std::move(writing));
     }
     Io<> written = writing.await_resume();
