@@ -4,11 +4,12 @@
 import { bytesOf, isBlob } from "quillmere:internal/file/blob";
 import { load } from "quillmere:internal/kit";
 
-const { atob, encodeText } = import.meta.native;
+const { atob, decodeText, encodeText } = import.meta.native;
 
 /// The bytes behind a text in which "%20" stands for a blank.
 const decodePercent = text => {
     const bytes = encodeText(text);
+    if (!text.includes("%")) return bytes;
     let length = 0;
     for (let i = 0; i < bytes.length; i++) {
         const digits = bytes[i] === 0x25 ? /^[0-9a-f]{2}/i.exec(String.fromCharCode(bytes[i + 1], bytes[i + 2])) : null;
@@ -16,11 +17,6 @@ const decodePercent = text => {
         if (digits) i += 2;
     }
     return bytes.subarray(0, length);
-};
-const toBinary = bytes => {
-    let text = "";
-    for (let i = 0; i < bytes.length; i++) text += String.fromCharCode(bytes[i]);
-    return text;
 };
 
 const readData = url => {
@@ -31,7 +27,7 @@ const readData = url => {
         type = type.replace(/; *base64$/i, "").trim();
         let binary;
         try {
-            binary = atob(toBinary(bytes).replace(/\s+/g, ""));
+            binary = atob(decodeText(bytes, "utf-8", false, true));
         } catch {
             return undefined;
         }
