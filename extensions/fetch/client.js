@@ -4,7 +4,7 @@
 
 import { piecesOf, toError } from "quillmere:internal/fetch/body";
 import { getHeader, lowerName } from "quillmere:internal/fetch/headers";
-import { __poolAcquire, __poolRelease, evictOldest } from "quillmere:internal/fetch/pool";
+import { __poolAcquire, evictOldest, keepIdle } from "quillmere:internal/fetch/pool";
 import { hasNoBody } from "quillmere:internal/fetch/response";
 import { append, List, upon } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
@@ -102,8 +102,10 @@ const takeIdle = key => {
         httpClose(id);
     }
 };
+/// Who asks for many things at once will need all these connections again: new ones take time, and each that is closed
+/// holds its port for a minute more.
 const leave = (id, key) => {
-    if (key === undefined || !httpIsFree(id) || !__poolRelease(key, id)) return httpClose(id);
+    if (key === undefined || !httpIsFree(id) || !keepIdle(key, id)) return httpClose(id);
     const oldest = evictOldest(mostIdle);
     if (oldest !== undefined) httpClose(oldest);
 };

@@ -2,7 +2,7 @@
 
 import { List, SafeMap } from "quillmere:internal/kit";
 
-const mostPerOrigin = 6;
+const mostPerOrigin = 6;  // for scripts
 
 /// By origin, the last one released at the end.
 const idle = new SafeMap();
@@ -12,14 +12,15 @@ export const __poolAcquire = origin => {
     if (idle.get(origin)?.length === 0) idle.delete(origin);
     return id;
 };
-export const __poolRelease = (origin, id) => {
+export const keepIdle = (origin, id) => {
     const ids = idle.get(origin) ?? new List();
-    if (ids.length >= mostPerOrigin || ids.includes(id)) return false;
+    if (ids.includes(id)) return false;
     ids.push(id);
     idle.delete(origin);  // the origin that was used last stands at the end
     idle.set(origin, ids);
     return true;
 };
+export const __poolRelease = (origin, id) => __poolSize(origin) < mostPerOrigin && keepIdle(origin, id);
 export const __poolEvict = (origin, id) => {
     const ids = idle.get(origin), place = ids ? ids.indexOf(id) : -1;
     if (place < 0) return;

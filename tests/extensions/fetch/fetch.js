@@ -95,6 +95,8 @@ for (const [path, wanted] of [
 connections = 0;
 for (const path of ["/none", "/", "/none", "/again"]) await read(path);
 check(() => connections <= 1, true);
+for (let i = 0; i < 3; i++) await Promise.all(Array.from({ length: 20 }, () => read("/")));
+check(() => connections <= 20, true);
 
 // What a server sends beyond its answer is nobody's.
 await check(async () => await read("/too-much") + await read("/"), "200 ok200 hello");
