@@ -2,7 +2,7 @@
 // yet to arrive. Its stream is made when somebody asks for it, and most never do.
 
 import { findHeader } from "quillmere:internal/fetch/headers";
-import { append, call, defineClass, given, isObject, List, load, receiver, upon } from "quillmere:internal/kit";
+import { append, call, defineClass, given, isObject, List, load, receiver, toText, upon } from "quillmere:internal/kit";
 import { URLSearchParams } from "quillmere:internal/url";
 
 const { encodeText, joinParts } = import.meta.native;
@@ -201,6 +201,7 @@ const textType = "text/plain;charset=UTF-8";
 
 /// The body that a script's value makes, and the type that it has unless somebody names another.
 export const extractBody = value => {
+    if (value instanceof String) value = toText(value);  // frameworks mark a text as safe HTML on such an object
     let body, contentType = null;
     if (typeof value === "string") {
         body = textBody(value);

@@ -28,6 +28,7 @@ const calls = {
         return [r.status, r.statusText, r.ok, r.type, r.url, r.redirected, r.body, r.bodyUsed];
     },
     "text": () => new Response("hé").text(),
+    "text object": () => new Response(new String("hé")).text(),
     "text bom": () => new Response("\uFEFFabc").text(),
     "text lone": () => new Response("a\uD800b").text(),
     "json": () => new Response('{"a":[1]}').json(),
