@@ -329,6 +329,7 @@ export const exchange = async (request, bytes, control, mayStore) => {
     const key = keeps ? `${protocol}//${hostname}:${port}` : undefined;
     const head = writeRequest(request, bytes, via, keeps), stream = request.streamingUpload && request.bodyInner;
     if (control.sending) await control.sending;  // to the server that has redirected; its connection is closed
+    if (control.aborted) throw control.reason;
     for (let idle = keeps ? takeIdle(key) : undefined; ; idle = undefined) {
         control.unsent = undefined;
         try {

@@ -158,7 +158,6 @@ const networkOrCacheFetch = async (original, control) => {
         else stored = null;
     }
     if (mode === "only-if-cached") return networkError();
-    if (control.aborted) return networkError(control.reason);
 
     const mayStore = (status, headersList) => mode !== "no-store" && !isOnlyForNow(headersList)
         && Boolean(hook("__cacheIsCacheable")?.(request, { status, headersList }));

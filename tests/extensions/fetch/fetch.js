@@ -212,6 +212,14 @@ const unsent = reasonOf(fetch(`${address}/silent`, {
 early.abort("early");
 await unsent;
 check(() => cancelled, "early");
+// What is taken back at once never reaches the server.
+requests.length = 0;
+const hasty = new AbortController();
+const order = reasonOf(fetch(`${address}/silent`, { method: "POST", body: "one cup", signal: hasty.signal }));
+hasty.abort("no");
+await order;
+await read("/");
+check(() => requests.length, 1);
 
 for (const [url, wanted] of [
     ["data:,A%20B%FF", "text/plain;charset=US-ASCII 4"],
