@@ -45,6 +45,7 @@ Async<Io<bool>> HttpConnection::read_more(std::size_t most) {
     Io<std::string> bytes = co_await stream->read(most);
     if (!bytes) co_return std::unexpected(std::move(bytes.error()));
     if (bytes->empty()) co_return false;
+    last_read_ = std::chrono::steady_clock::now();
     if (has_client) {
         arriving_ += bytes->size();
         const std::size_t in_all = arriving_in_all += bytes->size();
@@ -140,6 +141,11 @@ void HttpConnection::begin_body(HttpFraming framing) {
     arrived_.clear(), encoded_.clear(), ahead_.clear();
     decoded_ = 0;
     any_encoded_ = body_ended_ = false;
+}
+
+bool HttpConnection::is_free() const {
+    return reader_ && body_ended_ && !framing_.closes && input_.empty() && stream->is_quiet() &&
+           std::chrono::steady_clock::now() - last_read_ < std::chrono::minutes(1);
 }
 
 std::optional<std::string> HttpConnection::arrived_body() {

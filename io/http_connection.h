@@ -42,8 +42,9 @@ public:
     Async<Io<std::string>> body(std::optional<Compression> coding);
     /// All that is left of the body. None when that is longer than `most`: then body() still delivers all of it.
     Async<Io<std::optional<std::string>>> whole_body(std::optional<Compression> coding, std::uint64_t most);
-    /// Whether another exchange may follow: the last body was read to its end, and nothing came behind it.
-    bool is_free() const { return reader_ && body_ended_ && !framing_.closes && input_.empty() && stream->is_quiet(); }
+    /// Whether another exchange may follow: the last body was read to its end, nothing came behind it, and the server was
+    /// heard less than a minute ago. Later, a firewall on the way may have forgotten the connection without a word.
+    bool is_free() const;
 
     /// What has arrived behind a head that ends HTTP on this connection. It is the caller's.
     std::string take_unread() { return std::exchange(input_, {}); }
@@ -65,6 +66,7 @@ private:
     std::size_t decoded_ = 0;  // of these, from the start
     std::string ahead_;        // of the body, read before somebody asked for pieces
     bool any_encoded_ = false, body_ended_ = false;
+    IoChannel::Time last_read_;
 };
 
 }
