@@ -52,17 +52,19 @@ Async<Io<>> Stream::connect(std::vector<Address> addresses) {
     Io<> result = std::unexpected(IoError{io_code::other, "could not resolve to any address"});
     for (const Address& address : addresses) {
         if (closed_) co_return canceled();
-        result = co_await connect_to(address);
+        result = co_await connect_to(address, &address == &addresses.back());
         if (result) break;
     }
     co_return result;
 }
 
-Async<Io<>> Stream::connect_to(Address address) {
+/// While others are left to try, it gives up after three seconds: a dead host would take two minutes.
+Async<Io<>> Stream::connect_to(Address address, bool last) {
     Io<Descriptor> opened = open_socket(channel_, address.family(), SOCK_STREAM);
     if (!opened) co_return std::unexpected(opened.error());
     const int made = opened->release();
     socket_.emplace(channel_, made);
+    if (!last) set_option(made, IPPROTO_TCP, TCP_SYNCNT, 1);
     while (::connect(made, address.data(), address.size())) {
         if (errno != EINPROGRESS && errno != EALREADY) co_return std::unexpected(system_error());
         if (closed_) co_return canceled();

@@ -77,7 +77,7 @@ private:
     static Attempt tried(ssize_t bytes, Direction waits_for);
     Attempt try_tls(auto&& operation);
     bool has_ended_tls() const;  // whether the peer has been told, or is being told, that nothing follows
-    Async<Io<>> connect_to(Address address);
+    Async<Io<>> connect_to(Address address, bool last);
     Async<Io<>> shake_hands(TlsOptions options);
 
     IoChannel& channel_;
