@@ -315,20 +315,26 @@ export const fetch = function quillmereFetch(input, init = undefined) {
     return call(() => {
         const given = new Request(input, init), request = newRequest(given), signal = signalOf(given);
         const control = new Control(), promise = newPromise(false);
+        // The listener of a signal may live long. It must not hold on to an answer that the script has forgotten.
+        let waiting = promise;
+        const end = (settle, value) => {
+            if (waiting) settle(waiting, value);
+            waiting = undefined;
+        };
         const abortReason = () => signal.reason ?? abortError();
         if (signal?.aborted) throw abortReason();
         if (signal) {
             if (request.streamingUpload) control.upload = request.bodyInner;
             control.stop = load("quillmere:internal/web/events").listen(signal, "abort", () => {
                 control.abort(abortReason());
-                reject(promise, control.reason);
+                end(reject, control.reason);
             });
         }
         const settle = response => {
             try {
-                resolve(promise, deliver(request, response));
+                end(resolve, deliver(request, response));
             } catch (error) {
-                reject(promise, error);
+                end(reject, error);
             }
         };
         upon(mainFetch(request, control), response => {

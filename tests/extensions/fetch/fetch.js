@@ -71,9 +71,13 @@ const serveConnection = async id => {
         if (pieces.at(-1) !== stay) return ops.tcp_close(id);
     }
 };
-let connections = 0;
+let connections = 0, open = 0;
 (async () => {
-    for (; ; ++connections) serveConnection(`${JSON.parse(await ops.tcp_accept_async(`${listener.resourceId}`)).resourceId}`);
+    for (; ; ++connections) {
+        const id = JSON.parse(await ops.tcp_accept_async(`${listener.resourceId}`)).resourceId;
+        ++open;
+        serveConnection(`${id}`).finally(() => --open);
+    }
 })().catch(() => {});  // until it is closed
 
 const read = async (path, init) => {
@@ -146,6 +150,15 @@ await check(async () => [...(await fetch(`${address}/two-lines`)).headers].join(
 const events = (await fetch(`${address}/events`)).body.getReader();
 await check(async () => new TextDecoder().decode((await events.read()).value), "data: 1");
 await events.cancel();
+// Those that the script forgets don't pile up, though a signal lives on that could end them. An upload goes on.
+let cancelled;
+const sending = new AbortController(), { signal } = new AbortController();
+const endless = new ReadableStream({ cancel(reason) { cancelled = reason; } });
+await fetch(`${address}/events`, { method: "POST", duplex: "half", body: endless, signal: sending.signal });
+for (let i = 0; i < 500; i++) await fetch(`${address}/events`, { signal });
+check(() => open < 400, true);
+sending.abort("enough");
+check(() => cancelled, "enough");
 
 // What goes over the wire.
 const agent = `User-Agent: Quillmere/${ops.internal_get_version?.() ?? "0.0.0"}`, host = `Host: ${listener.localAddr}`;
@@ -200,9 +213,8 @@ for (const path of ["/silent", "/events", "/to-silence", "/long-to-silence"]) {
     await check(() => reasonOf(read(path, { signal: controller.signal })), "Error: enough", path);
 }
 await check(() => reasonOf(fetch(address, { signal: AbortSignal.abort("before") })), "before");
-let cancelled;
-const endless = new ReadableStream({ cancel(reason) { cancelled = reason; } });
-await reasonOf(fetch(`${address}/silent`, { method: "POST", duplex: "half", body: endless, signal: AbortSignal.timeout(20) }));
+const unheard = new ReadableStream({ cancel(reason) { cancelled = reason; } });
+await reasonOf(fetch(`${address}/silent`, { method: "POST", duplex: "half", body: unheard, signal: AbortSignal.timeout(20) }));
 check(() => cancelled?.name, "TimeoutError");
 const early = new AbortController();  // before there is a connection
 const unsent = reasonOf(fetch(`${address}/silent`, {
