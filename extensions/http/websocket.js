@@ -187,7 +187,6 @@ class Frames extends Gathered {
 /// Handles the frames that are there. False: the connection has ended.
 const handleFrames = (socket, state, frames, message) => {
     for (let frame; (frame = frames.next()) !== undefined;) {
-        state.lastActivity = Date.now();
         const { opcode, last, masked, payload } = frame;
         if (masked !== state.isServer) {
             const reason = state.isServer ? "Client frames must be masked" : "Server frames must not be masked";
@@ -233,6 +232,7 @@ const readMessages = async (socket, state, unread) => {
     try {
         for (let bytes = unread; ; bytes = await state.transport.read()) {
             if (bytes === null) return finish(socket, state, 1006, "", false);
+            state.lastActivity = Date.now();  // a long message may take its time
             frames.add(bytes);
             if (!handleFrames(socket, state, frames, message) || !state.transport) return;
         }

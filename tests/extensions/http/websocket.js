@@ -33,6 +33,26 @@ const answered = new Promise(resolve => {
     setTimeout(() => quiet.send("still there"), 1100);
 });
 
+/// So may who sends a long message slowly.
+const slowly = (async () => {
+    const ops = __quillmere__, id = `${JSON.parse(await ops.tcp_connect_async("127.0.0.1", `${port}`)).resourceId}`;
+    const ask = "GET /quiet HTTP/1.1\r\nUpgrade: websocket\r\nConnection: upgrade\r\nSec-WebSocket-Key: x\r\n\r\n";
+    await ops.tcp_write_async(id, ask);
+    await ops.tcp_write_async_hex(id, "819900000000");
+    for (let i = 0; i < 25; i++) {
+        await ops.internal_sleep(100);
+        await ops.tcp_write_async(id, "x");
+    }
+    let reply = "";
+    while (!reply.endsWith("x".repeat(25))) {
+        const more = await ops.tcp_read_async(id, "1000");
+        if (!more) return "closed";
+        reply += more;
+    }
+    ops.tcp_close(id);
+    return "answered";
+})();
+
 /// Sends all, and tells what happens until the socket is closed.
 const talk = (url, sent, protocols) => new Promise(resolve => {
     const socket = new WebSocket(url, protocols), events = [];
@@ -106,5 +126,6 @@ await check(() => speak(`82ff${"00".repeat(3)}01${"00".repeat(4)}${mask}`), clos
 await check(() => speakTo("/quiet", [`8185${mask}6c65617665`]), closing(3001, "left"));
 await check(async () => (await speakTo("/quiet", [`8184${mask}6d756368`], false)).length / 2 < much, true);
 await check(() => answered, "message");
+await check(() => slowly, "answered");
 quiet.close();
 __quillmere__.tcp_listener_close("0");  // so serve() ends
