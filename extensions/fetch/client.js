@@ -344,9 +344,7 @@ export const exchange = async (request, bytes, control, mayStore) => {
             httpClose(control.id);
             // The server may have closed an idle connection just now.
             if (idle !== undefined && !control.aborted) continue;
-            const reason = control.reason ?? toError(control.unsent ?? error);
-            control.upload?.cancel(reason);
-            throw reason;
+            throw control.reason ?? toError(control.unsent ?? error);
         }
     }
 };

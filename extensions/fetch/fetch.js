@@ -322,15 +322,19 @@ export const fetch = function quillmereFetch(input, init = undefined) {
             waiting = undefined;
         };
         const abortReason = () => signal.reason ?? abortError();
-        if (signal?.aborted) throw abortReason();
+        if (request.streamingUpload) control.upload = request.bodyInner;
+        if (signal?.aborted) {
+            control.abort(abortReason());
+            throw control.reason;
+        }
         if (signal) {
-            if (request.streamingUpload) control.upload = request.bodyInner;
             control.stop = load("quillmere:internal/web/events").listen(signal, "abort", () => {
                 control.abort(abortReason());
                 end(reject, control.reason);
             });
         }
         const settle = response => {
+            if (response.type === "error") control.upload?.cancel(response.cause);  // a file may be behind the stream
             try {
                 end(resolve, deliver(request, response));
             } catch (error) {

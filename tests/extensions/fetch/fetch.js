@@ -224,6 +224,12 @@ const unsent = reasonOf(fetch(`${address}/silent`, {
 early.abort("early");
 await unsent;
 check(() => cancelled, "early");
+// A stream that was never sent is given back, too: there may be a file behind it.
+for (const [url, signal] of [["http://127.0.0.1:22/"], [address, AbortSignal.abort("before")]]) {
+    const body = new ReadableStream({ cancel() { cancelled = url; } });
+    await reasonOf(fetch(url, { method: "POST", duplex: "half", body, signal }));
+    check(() => cancelled, url);
+}
 // What is taken back at once never reaches the server.
 requests.length = 0;
 const hasty = new AbortController();
