@@ -94,25 +94,23 @@ void Coverage::sort_edges(int top, int bottom) {
     }
 }
 
-/// Whether the edges of a row make left and right sides in turns, so that nothing lies upon another. Those of one side lie
-/// one below the other, and sides don't cross.
+/// Whether the edges of a row make left and right sides in turns at each height, the same way round, so that nothing lies
+/// upon another, and sides don't cross.
 bool Coverage::is_simple(int top) {
     if (active_.size() > 8) return false;
     sort_edges(top, top + steps);
-    int wound = 0, place = 0;  // heights, and those times how far down they lie
-    const Edge* last = nullptr;
+    std::uint64_t inside = 0;  // a bit for each 64th of the row's height at which the shape has begun
+    const Edge* last = &active_.front();
+    const int sign = last->sign;  // of the sides where it begins
     for (const Edge& edge : active_) {
-        if (last && last->sign == edge.sign) {
-            if (last->bottom > edge.top && edge.bottom > last->top) return false;
-        } else if (last && (wound * edge.sign > 0 || last->from > edge.from || last->to > edge.to)) {
-            return false;
-        }
-        wound += edge.sign * edge.height;
-        place += edge.sign * edge.height * (std::max(edge.top, top) + std::min(edge.bottom, top + steps) - 2 * top);
-        if (wound == 0 && place != 0) return false;  // the sides lie one below the other, not side by side
+        const int begin = (std::max(edge.top, top) - top) / 4, end = (std::min(edge.bottom, top + steps) - top) / 4;
+        const std::uint64_t heights = ~std::uint64_t{0} << begin ^ (end < 64 ? ~std::uint64_t{0} << end : 0);
+        if (heights & (edge.sign == sign ? inside : ~inside)) return false;
+        if (last->sign != edge.sign && (last->from > edge.from || last->to > edge.to)) return false;
+        inside ^= heights;
         last = &edge;
     }
-    return wound == 0;
+    return inside == 0;
 }
 
 /// Notes that a strip as high is covered from an edge on. With a negative height it is no more.

@@ -88,6 +88,14 @@ TEST(Coverage, adds_up_what_shares_a_row_and_runs_opposite_ways) {
     std::vector<unsigned> parts;
     coverage.show(false, [&](int, int, int count, unsigned part) { parts.insert(parts.end(), count, part); });
     EXPECT_EQ(parts, (std::vector<unsigned>{128, 255, 128}));
+
+    coverage.begin({0, 0, 3, 1});
+    add_polygon(coverage, {{0, 0}, {2, 0}, {2, 0.25}, {0, 0.25}});
+    add_polygon(coverage, {{3, 0.25}, {1, 0.25}, {1, 0.75}, {3, 0.75}});
+    add_polygon(coverage, {{0, 0.75}, {2, 0.75}, {2, 1}, {0, 1}});
+    parts.clear();
+    coverage.show(false, [&](int, int, int count, unsigned part) { parts.insert(parts.end(), count, part); });
+    EXPECT_EQ(parts, (std::vector<unsigned>{128, 255, 128}));
 }
 
 TEST(Coverage, takes_any_numbers_and_stays_on_its_area) {
