@@ -69,10 +69,13 @@ private:
         ++edges_;
     }
 
+    /// Whether a length is no more than what rounding makes of none. Its direction would mean nothing.
+    bool is_none(double length) const { return !(length * pen_.most > 1e-5); }
+
     void line_to(Point to, bool is_bend) {
         const Point way = to - at_;
         const double length = std::hypot(way.x, way.y);
-        if (!(length > 0)) return;
+        if (is_none(length)) return;
         const Point left = Point{-way.y, way.x} * (pen_.half / length);
         dash_.empty() ? add_line(at_, to, left, is_bend) : add_dashes(to, length, left, is_bend);
         at_ = to;
@@ -140,8 +143,9 @@ private:
     }
     void end_subpath(bool is_closed) {
         const Station start = has_start_ ? start_ : first_;
-        if (is_closed && is_drawing_ && start.place == last_.place) {
-            join(last_.place, last_.left, start.left, false);
+        const Point gap = start.place - last_.place;
+        if (is_closed && is_drawing_ && is_none(std::hypot(gap.x, gap.y))) {
+            join(start.place, last_.left, start.left, false);
             if (has_start_) begin_line(first_);
         } else {
             end_dash();

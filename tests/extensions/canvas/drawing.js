@@ -96,6 +96,12 @@ checkPicture("a wide line around a small circle meets itself", () => {
     context.arc(50, 50, 12, 0, turn);
     context.stroke();
 }, { "69,51": "blue", "69,48": "blue", "50,69": "blue", "50,50": "none" });
+checkPicture("a closed circle has no corner where rounding leaves a gap", () => {
+    context.lineWidth = 10;
+    context.arc(50, 50, 30, -1.1, turn - 1.1);
+    context.closePath();
+    context.stroke();
+}, { "75,24": "none", "70,30": "blue" });
 checkPicture("strokeRect heeds the state", () => {
     context.translate(10, 10);
     context.lineWidth = 10;
