@@ -73,6 +73,23 @@ private:
     bool read_all(auto& first, auto&... others) {
         return read(first) && ([&] { return skip_separators(), read(others); }() && ...);
     }
+    /// An arc's flags: single digits, which the next number may follow at once, unless they are written as fractions.
+    bool read_flags(bool& large, bool& clockwise) {
+        skip_separators();
+        const bool are_fractions = text_.substr(0, 2).ends_with('.');
+        for (bool* const flag : {&large, &clockwise}) {
+            skip_separators();
+            double number;
+            if (!are_fractions && (text_.starts_with('0') || text_.starts_with('1'))) {
+                number = text_.front() - '0';
+                text_.remove_prefix(1);
+            } else if (!read(number)) {
+                return false;
+            }
+            *flag = number != 0;
+        }
+        return true;
+    }
     bool is_relative() const { return command_ >= 'a'; }
 
     bool read_command() {
@@ -122,12 +139,13 @@ private:
                 break;
             case 'A': {
                 Point radii;
-                double rotation, large, clockwise;
+                double rotation;
+                bool large, clockwise;
                 skip_separators();
-                if (!read_all(radii.x, radii.y, rotation, large, clockwise)) return false;
+                if (!read_all(radii.x, radii.y, rotation) || !read_flags(large, clockwise)) return false;
                 skip_separators();
                 if (!read(to)) return false;
-                path_.ellipse_to(radii, rotation * std::numbers::pi / 180, large != 0, clockwise != 0, to);
+                path_.ellipse_to(radii, rotation * std::numbers::pi / 180, large, clockwise, to);
                 break;
             }
             case 'Z':
