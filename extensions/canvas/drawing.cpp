@@ -49,6 +49,9 @@ bool reaches_beyond(Mode mode) {
            mode == Mode::DestinationAtop;
 }
 
+/// Whether Cairo heeds a mask in a mode. In the last four, a source keeps all its blue wherever it is hidden.
+bool heeds_masks(Mode mode) { return mode < Mode::Hue; }
+
 /// What is drawn while it lives becomes a source.
 class Layer {
 public:
@@ -91,8 +94,9 @@ void draw_within_clip(Canvas& canvas, Mode mode, const Area& touched, auto&& pai
     if ((reaches_beyond(mode) ? clip_area(canvas) : touched).is_empty()) return;
     cairo_t* const cr = canvas.cairo.get();
     cairo_surface_t* const mask = clip_mask(canvas);
-    const bool is_direct = !mask && !reaches_beyond(mode);
-    const Area area = mask && !reaches_beyond(mode) ? touched : clip_area(canvas);
+    const bool is_whole = reaches_beyond(mode) || !heeds_masks(mode);  // to be combined without a mask
+    const bool is_direct = !mask && !is_whole;
+    const Area area = is_direct || reaches_beyond(mode) ? clip_area(canvas) : touched;
     const struct Kept {
         cairo_t* cr;
         explicit Kept(cairo_t* cr) : cr(cr) { cairo_save(cr); }
@@ -108,7 +112,7 @@ void draw_within_clip(Canvas& canvas, Mode mode, const Area& touched, auto&& pai
     Layer drawn(cr);
     paint(cr);
     Source source = drawn.take();  // as one shape
-    if (mask && reaches_beyond(mode)) {
+    if (mask && is_whole) {
         // The mask chooses between the canvas and what it would be without a clip.
         Layer copy(cr);
         cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);

@@ -373,6 +373,13 @@ checkPicture("source-in of a gradient under a round clip", () => {
     context.fillStyle = halves;
     context.fillRect(30, 30, 40, 40);
 }, { "35,50": "lime", "65,50": "blue", "20,50": "none", "2,2": "red" });
+checkPicture("hue beside a slanted shape", () => {
+    context.fillStyle = "rgba(0, 255, 0, 0.5)";
+    context.fillRect(0, 0, 100, 100);
+    context.globalCompositeOperation = "hue";
+    context.fillStyle = "blue";
+    context.fill(new Path2D("M 0 0 H 100 V 100 Z"));
+}, { "25,75": "0,255,0,128" });
 
 /// The same by the formulas of the Compositing and Blending standard. Colours are [red, green, blue], from 0 to 1.
 const each = blend => (s, d) => s.map((channel, i) => blend(channel, d[i]));
