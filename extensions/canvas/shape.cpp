@@ -178,8 +178,9 @@ private:
         const bool turns_left = cross(last, next) > 0;
         Side &outer = turns_left ? right_ : left_, &inner = turns_left ? left_ : right_;
         const Point from = turns_left ? last * -1 : last, to = turns_left ? next * -1 : next;
-        go(inner, at - from), go(inner, at), go(inner, at - to);
-        go(outer, at + from);
+        go(inner, at - from), go(outer, at + from);
+        if (!is_bend) go(inner, at);
+        go(inner, at - to);
         const double limit = state_.miter_limit;
         const double cosine = std::max(-1., std::min(1., dot(from, to) / (pen_.half * pen_.half)));  // 1 for NaN
         if (is_bend || state_.line_join == LineJoin::Round) {

@@ -96,6 +96,12 @@ checkPicture("a wide line around a small circle meets itself", () => {
     context.arc(50, 50, 12, 0, turn);
     context.stroke();
 }, { "69,51": "blue", "69,48": "blue", "50,69": "blue", "50,50": "none" });
+checkPicture("the inner side of a wide line crosses itself in a tight bend", () => {
+    context.lineWidth = 40;
+    context.moveTo(50, 50);
+    context.bezierCurveTo(60, 70, 40, 70, 51, 50);
+    context.stroke();
+}, { "50,46": "blue", "44,49": "none", "50,75": "blue" });
 checkPicture("a closed circle has no corner where rounding leaves a gap", () => {
     context.lineWidth = 10;
     context.arc(50, 50, 30, -1.1, turn - 1.1);
