@@ -286,8 +286,16 @@ std::vector<Vertex> Path::to_lines(const Transform& transform, double pen_radius
                                                (turn(0) + turn(1)) * std::min(pen_radius, 50.) / 0.08);
                 const int pieces =
                     static_cast<int>(std::max(1., std::min(most_pieces, wanted)));  // the most for NaN, too
-                for (int i = 1; i <= pieces; ++i)
-                    lines.push_back({on_curve(curve, double(i) / pieces), i == 1 ? Vertex::Corner : Vertex::Bend});
+                const std::size_t first = lines.size();
+                const auto add = [&](double part) { lines.push_back({on_curve(curve, part), Vertex::Bend}); };
+                // To a pen, tiny lines at both ends tell the curve's direction there. They make up for one of the others.
+                const double nib = pen_radius > 0 ? 1. / (64 * pieces) : 0;
+                const int steps = nib > 0 && pieces > 4 ? pieces - 1 : pieces;
+                if (nib > 0) add(nib);
+                for (int i = 1; i < steps; ++i) add(double(i) / steps);
+                if (nib > 0) add(1 - nib);
+                add(1);
+                lines[first].kind = Vertex::Corner;
                 break;
             }
             case Verb::Close: lines.push_back({start, Vertex::Close});

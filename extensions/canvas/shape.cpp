@@ -75,7 +75,9 @@ private:
     void line_to(Point to, bool is_bend) {
         const Point way = to - at_;
         const double length = std::hypot(way.x, way.y);
+        has_corner_ |= !is_bend;
         if (is_none(length)) return;
+        is_bend = !std::exchange(has_corner_, false);
         const Point left = Point{-way.y, way.x} * (pen_.half / length);
         dash_.empty() ? add_line(at_, to, left, is_bend) : add_dashes(to, length, left, is_bend);
         at_ = to;
@@ -209,6 +211,7 @@ private:
     std::int64_t edges_ = 0, most_edges_;  // beyond those, gaps are lost among the dashes
 
     Point at_{};
+    bool has_corner_ = false;  // there
     Side left_{}, right_{};
     bool is_drawing_ = false;
     Station first_{}, last_{};  // of the line that is being drawn

@@ -102,6 +102,11 @@ checkPicture("the inner side of a wide line crosses itself in a tight bend", () 
     context.bezierCurveTo(60, 70, 40, 70, 51, 50);
     context.stroke();
 }, { "50,46": "blue", "44,49": "none", "50,75": "blue" });
+checkPicture("curves that touch in a tip have no miter", () => {
+    context.lineWidth = 1.5;
+    context.miterLimit = 50;
+    context.stroke(new Path2D("M 20 20 C 40 20 50 30 50 50 C 50 30 60 20 80 20"));
+}, { "50,55": "none" });
 checkPicture("a closed circle has no corner where rounding leaves a gap", () => {
     context.lineWidth = 10;
     context.arc(50, 50, 30, -1.1, turn - 1.1);
