@@ -31,10 +31,12 @@ public:
         most_edges_ = 1'000'000 + coverage.area().width * coverage.area().height / 16;
         largest_turn_ = std::max(2 * std::acos(1 - std::min(0.03 / (pen_.half * pen_.most), 1.)), 0.01);
         const double period = std::accumulate(state.line_dash.begin(), state.line_dash.end(), 0.);
-        // Dashes too short to be told apart would take for ever.
-        if (period * pen_.least < 0.125 * static_cast<double>(state.line_dash.size())) return;
+        // Dashes too short to be told apart would take for ever. Longer ones look the same, or like a line with caps.
+        dash_zoom_ = std::max(1., 0.125 * static_cast<double>(state.line_dash.size()) / (period * pen_.least));
+        if (std::isinf(dash_zoom_) || (dash_zoom_ > 1 && state.line_cap != LineCap::Butt)) return;
         dash_ = state.line_dash;
-        period_ = dash_.size() % 2 ? 2 * period : period;  // lists of odd length are themselves again after two of them
+        // Lists of odd length are themselves again after two of them.
+        period_ = period * dash_zoom_ * (dash_.size() % 2 ? 2 : 1);
     }
 
     void draw(std::span<const Vertex> path) {
@@ -95,11 +97,11 @@ private:
 
     // --- Dashes
 
-    double dash_at(std::size_t number) const { return dash_[number % dash_.size()]; }
+    double dash_at(std::size_t number) const { return dash_[number % dash_.size()] * dash_zoom_; }
 
     void begin_dashes() {
         if (dash_.empty()) return;
-        double offset = std::fmod(state_.line_dash_offset, period_);
+        double offset = std::fmod(state_.line_dash_offset, period_ / dash_zoom_) * dash_zoom_;
         if (offset < 0) offset += period_;
         for (dash_number_ = 0; offset > 0 && offset >= dash_at(dash_number_); ++dash_number_)
             offset -= dash_at(dash_number_);
@@ -219,7 +221,7 @@ private:
     Station start_{};  // of the subpath, once its first line has ended
 
     std::span<const double> dash_;
-    double period_ = 0;
+    double dash_zoom_ = 1, period_ = 0;
     std::size_t dash_number_ = 0;
     double rest_ = 0;  // of the dash
 };

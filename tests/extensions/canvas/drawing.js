@@ -128,6 +128,15 @@ checkPicture("dashes", () => {
     context.setLineDash([0, 0]);
     context.strokeRect(0, 0, 100, 10);
 }, { "5,50": "none", "15,50": "blue", "35,50": "none", "45,50": "blue", "50,5": "none" });
+checkPicture("dashes too short to be seen", () => {
+    context.scale(0.01, 0.01);
+    context.lineWidth = 1000;
+    context.setLineDash([5, 5]);
+    context.moveTo(0, 5000);
+    context.lineTo(10000, 5000);
+    context.stroke();
+    check(() => Math.abs(context.getImageData(50, 50, 1, 1).data[3] - 128) < 40, true);
+}, {});
 
 // --- Clips
 
