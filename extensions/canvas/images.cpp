@@ -204,6 +204,8 @@ Image decode_tiff(std::string_view file) {
                                                                                    TIFFOpenOptionsFree);
     TIFFOpenOptionsSetErrorHandlerExtR(options.get(), report, &source);
     TIFFOpenOptionsSetWarningHandlerExtR(options.get(), ignore, nullptr);
+    // Tiles may claim to be far larger than the picture. This is enough for any that can be read.
+    TIFFOpenOptionsSetMaxSingleMemAlloc(options.get(), 8 * most_pixels);
     const auto read = [](thandle_t handle, void* place, tmsize_t size) {
         auto& source = *static_cast<Source*>(handle);
         const std::size_t count = source.file.substr(std::min(source.at, source.file.size()))

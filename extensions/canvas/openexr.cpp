@@ -79,6 +79,7 @@ Image decode_exr(std::string_view file) {
     for (std::int64_t y = 0; y < height; y += lines) {
         exr_chunk_info_t chunk;
         check(exr.exr_read_scanline_chunk_info(reader.context, 0, static_cast<int>(window.min.y + y), &chunk));
+        if (chunk.unpacked_size > 8 * most_pixels) throw std::runtime_error("The image has too many channels");
         check(exr.exr_decoding_initialize(reader.context, 0, &chunk, &reader.decoder));
         reader.has_decoder = true;
         std::ranges::fill(light, 0.f);
