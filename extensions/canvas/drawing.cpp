@@ -304,6 +304,26 @@ void fill_with_source(cairo_t* cr, const Transform& transform, Point corner, Poi
     }
 }
 
+/// Makes small what an area shows of a part of an image, if it is drawn at half its size or less. Each pixel is the mean of
+/// several then, and `to_image` leads to the small picture. Cairo would take long, or leave most pixels out.
+Surface make_small(cairo_surface_t* image, const Area& part, const Area& area, Transform& to_image) {
+    const auto pixels_a_step = [](double x, double y) {
+        const double length = std::hypot(x, y);
+        return length < 2 ? 1 : static_cast<int>(std::min(length + 0.5, 256.));
+    };
+    const int across = pixels_a_step(to_image.a, to_image.c), down = pixels_a_step(to_image.b, to_image.d);
+    if (across == 1 && down == 1) return nullptr;
+    // Two pixels beside the area still have a share in its edge.
+    Area seen = rectangle({area.x - 2., area.y - 2.}, {area.width + 4., area.height + 4.}).area(to_image, part);
+    if (seen.is_empty()) return nullptr;
+    // The same pixels go together, however many are seen.
+    const int left = (seen.x - part.x) % across, above = (seen.y - part.y) % down;
+    seen = {seen.x - left, seen.y - above, seen.width + left, seen.height + above};
+    const double x = seen.x, y = seen.y;
+    to_image = Transform{1. / across, 0, 0, 1. / down, -x / across, -y / down} * to_image;
+    return mean_picture(image, seen, across, down);
+}
+
 /// Throws when saved states would hold more masks than there is reason for.
 void demand_mask(const Canvas& canvas, const Area& area) {
     constexpr std::uint64_t most = std::uint64_t{1} << 31;
@@ -439,18 +459,21 @@ void draw(Canvas& canvas, Color color, Point corner, Point size, const std::func
 // --- Images
 
 void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size, Point to, Point to_size) {
-    cairo_surface_t* const surface = premultiplied(image);
+    cairo_surface_t* surface = premultiplied(image);
     const State& state = canvas.state;
     const double sum = from.x + from.y + from_size.x + from_size.y + to.x + to.y + to_size.x + to_size.y;
     if (!surface || !std::isfinite(sum) || from_size.x * from_size.y * to_size.x * to_size.y == 0 ||
         !state.transform.is_invertible())
         return;
     const Point scale{from_size.x / to_size.x, from_size.y / to_size.y};
-    const Transform to_image =
+    Transform to_image =
         Transform{scale.x, 0, 0, scale.y, from.x - to.x * scale.x, from.y - to.y * scale.y} * state.transform.inverse();
     if (!to_image.is_invertible()) return;
-    const bool is_whole = from == Point{} && from_size == Point{double(image.width), double(image.height)};
     const Area touched = rectangle(to, to_size).area(state.transform, clip_area(canvas));
+    const Area part = rectangle(from, from_size).area({}, {0, 0, int(image.width), int(image.height)});
+    const Surface small = make_small(surface, part, touched, to_image);
+    if (small) surface = small.get();
+    const bool is_whole = !small && from == Point{} && from_size == Point{double(image.width), double(image.height)};
     draw_within_clip(canvas, state.global_composite_operation, touched, [&](cairo_t* cr) {
         if (!can_show(to_image)) {
             const Shading once{.kind = Shading::Kind::Pattern, .repetition = Shading::Repetition::None};

@@ -1,8 +1,10 @@
 #include "extensions/canvas/shading.h"
 
 #include <algorithm>
+#include <cstring>
 #include <new>
 #include <numbers>
+#include <span>
 
 #include "extensions/canvas/pixels.h"
 
@@ -113,11 +115,50 @@ private:
     Side columns_, rows_;
 };
 
+/// Adds a byte to each of the sums.
+void add_bytes(std::span<std::uint16_t> sums, const unsigned char* bytes) {
+    typedef std::uint8_t Bytes [[gnu::vector_size(8)]];
+    typedef std::uint16_t Sums [[gnu::vector_size(16)]];
+    std::size_t i = 0;
+    for (; i + 8 <= sums.size(); i += 8) {
+        Bytes next;
+        Sums sum;
+        std::memcpy(&next, bytes + i, sizeof next), std::memcpy(&sum, &sums[i], sizeof sum);
+        sum += __builtin_convertvector(next, Sums);
+        std::memcpy(&sums[i], &sum, sizeof sum);
+    }
+    for (; i < sums.size(); ++i) sums[i] += bytes[i];
+}
+
 }
 
 Surface make_picture(int width, int height) {
     Surface picture(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height));
     if (cairo_surface_status(picture.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+    return picture;
+}
+
+Surface mean_picture(cairo_surface_t* image, const Area& part, int across, int down) {
+    Surface picture = make_picture((part.width + across - 1) / across, (part.height + down - 1) / down);
+    unsigned char* mean = cairo_image_surface_get_data(picture.get());
+    const std::ptrdiff_t row_size = cairo_image_surface_get_stride(image);
+    const unsigned char* row = cairo_image_surface_get_data(image) + row_size * part.y + std::ptrdiff_t{4} * part.x;
+    std::vector<std::uint16_t> sums(std::size_t{4} * part.width);  // of each column's channels
+    for (int y = 0; y < part.height; y += down) {
+        const int bottom = std::min(y + down, part.height);
+        std::ranges::fill(sums, 0);
+        for (int i = y; i < bottom; ++i, row += row_size) add_bytes(sums, row);
+        for (int x = 0; x < part.width; x += across) {
+            const int right = std::min(x + across, part.width);
+            const float share = 1 / static_cast<float>((right - x) * (bottom - y));
+            int blue = 0, green = 0, red = 0, alpha = 0;
+            for (const std::uint16_t* sum = sums.data() + 4 * x; sum != sums.data() + 4 * right; sum += 4)
+                blue += sum[0], green += sum[1], red += sum[2], alpha += sum[3];
+            for (const int sum : {blue, green, red, alpha})
+                *mean++ = static_cast<unsigned char>(static_cast<float>(sum) * share + 0.5f);
+        }
+    }
+    cairo_surface_mark_dirty(picture.get());
     return picture;
 }
 

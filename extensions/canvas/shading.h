@@ -12,6 +12,9 @@ namespace quillmere::canvas {
 /// A transparent picture of Cairo's. Its rows have no gaps: pixels are as wide as its alignment.
 Surface make_picture(int width, int height);
 
+/// A part of an image in which each pixel is the mean of `across` times `down` of them, which are up to 256 each way.
+Surface mean_picture(cairo_surface_t* image, const Area& part, int across, int down);
+
 /// What a gradient or pattern that lies in user space puts on an area, in Cairo's pixels.
 Surface gradient_picture(const Shading& gradient, const Transform& transform, float alpha, const Area& area);
 Surface pattern_picture(const Shading& pattern, cairo_surface_t* image, const Transform& transform, float alpha,

@@ -276,6 +276,19 @@ checkPicture("images", () => {
     context.globalAlpha = 0.5;
     context.drawImage(flag, 60, 40, 40, 20);
 }, { "5,10": "red", "35,10": "lime", "70,10": "lime", "5,50": "lime", "35,50": "red", "65,50": "255,0,0,128" });
+checkPicture("an image that is made small counts with all its pixels", () => {
+    const stripes = new ImageData(60, 60);  // two pixels wide, and six become one
+    for (let i = 0; i < 60 * 60; i++) stripes.data.set([255, 0, 0, i % 4 < 2 ? 255 : 0], 4 * i);
+    context.drawImage({ width: 60, height: 60, __getRid: () => stripes.__syncAndGetRid() }, 0, 0, 10, 10);
+    check(() => Math.abs(context.getImageData(5, 5, 1, 1).data[3] - 255 / 3) < 10, true);
+}, {});
+checkPicture("a part of an image that is made small and turned", () => {
+    const halves = new ImageData(60, 60);
+    for (let i = 0; i < 60 * 60; i++) halves.data.set([i % 60 < 30 ? 255 : 0, 0, i % 60 < 30 ? 0 : 255, 255], 4 * i);
+    context.translate(50, 50);
+    context.rotate(turn / 4);
+    context.drawImage({ __getRid: () => halves.__syncAndGetRid() }, 10, 0, 30, 60, 0, 0, 10, 20);
+}, { "40,52": "red", "40,58": "blue", "32,52": "red", "40,48": "none", "40,61": "none", "52,55": "none", "28,55": "none" });
 checkPicture("all that draws heeds a round clip", () => {
     context.fillStyle = "blue";
     context.fillRect(0, 0, 100, 100);
