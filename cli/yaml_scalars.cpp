@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "support/ascii.h"
 #include "support/record_source.h"
 
 namespace quillmere::yaml {
@@ -35,10 +36,7 @@ std::optional<Integer> parse_integer(std::string_view text) {
     const unsigned __int128 most =
         integer.negative ? static_cast<unsigned __int128>(1) << 127 : ~static_cast<unsigned __int128>(0);
     for (const char c : text) {
-        const char letter = static_cast<char>(c | 0x20);
-        const unsigned digit = c >= '0' && c <= '9'             ? static_cast<unsigned>(c - '0')
-                               : letter >= 'a' && letter <= 'f' ? static_cast<unsigned>(letter - 'a' + 10)
-                                                                : 99;
+        const auto digit = static_cast<unsigned>(digit_value(c));
         if (digit >= radix || integer.magnitude > (most - digit) / radix) return std::nullopt;
         integer.magnitude = integer.magnitude * radix + digit;
     }

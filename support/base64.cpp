@@ -3,6 +3,7 @@
 #include <array>
 #include <cstdint>
 
+#include "support/ascii.h"
 #include "support/vector_instructions.h"
 
 namespace quillmere {
@@ -129,15 +130,10 @@ std::string hex_encode(std::string_view bytes) {
 
 std::optional<std::string> hex_decode(std::string_view digits) {
     if (digits.size() % 2 != 0) return std::nullopt;
-    const auto value = [](char digit) {
-        if (digit >= '0' && digit <= '9') return digit - '0';
-        const int letter = (digit | 0x20) - 'a';
-        return letter >= 0 && letter < 6 ? letter + 10 : -1;
-    };
     std::string bytes(digits.size() / 2, '\0');
     for (std::size_t i = 0; i < bytes.size(); ++i) {
-        const int high = value(digits[2 * i]), low = value(digits[2 * i + 1]);
-        if ((high | low) < 0) return std::nullopt;
+        const int high = digit_value(digits[2 * i]), low = digit_value(digits[2 * i + 1]);
+        if (high >= 16 || low >= 16) return std::nullopt;
         bytes[i] = static_cast<char>(high << 4 | low);
     }
     return bytes;

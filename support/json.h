@@ -15,6 +15,7 @@
 #include <variant>
 #include <vector>
 
+#include "support/ascii.h"
 #include "support/utf.h"
 #include "support/vector_instructions.h"
 
@@ -251,17 +252,11 @@ bool JsonReader<Builder>::read_escape() {
     }
     if (*at_ != 'u') return fail("Invalid escape chars");
     ++at_;
-    std::uint32_t unit = 0;
-    for (int digit = 0; digit < 4; ++digit, ++at_) {
-        const char c = at_ == end_ ? '\0' : *at_;
-        const char letter = static_cast<char>(c | 0x20);
-        if (c >= '0' && c <= '9') {
-            unit = unit * 16 + static_cast<unsigned>(c - '0');
-        } else if (letter >= 'a' && letter <= 'f') {
-            unit = unit * 16 + static_cast<unsigned>(letter - 'a' + 10);
-        } else {
-            return fail("Invalid escape chars");
-        }
+    int unit = 0;
+    for (int i = 0; i < 4; ++i, ++at_) {
+        const int digit = at_ == end_ ? 16 : digit_value(*at_);
+        if (digit >= 16) return fail("Invalid escape chars");
+        unit = unit * 16 + digit;
     }
     utf::append_unit(unescaped_, static_cast<char16_t>(unit));
     return true;

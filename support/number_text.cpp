@@ -8,6 +8,7 @@
 #include <iterator>
 #include <limits>
 
+#include "support/ascii.h"
 #include "support/check.h"
 #include "support/limbs.h"
 #include "support/utf.h"
@@ -230,14 +231,8 @@ std::optional<std::uint64_t> shift_point(double magnitude, int places) {
     return static_cast<std::uint64_t>(scaled);
 }
 
-int digit_value(char digit) {
-    if (digit >= '0' && digit <= '9') return digit - '0';
-    const char letter = digit | 0x20;
-    return letter >= 'a' && letter <= 'z' ? letter - 'a' + 10 : 36;
-}
-
 bool is_digit(std::string_view text, std::size_t position) {
-    return position < text.size() && text[position] >= '0' && text[position] <= '9';
+    return position < text.size() && quillmere::is_digit(text[position]);
 }
 
 /// The length of the decimal literal without sign that `text` begins with, or 0.

@@ -5,6 +5,7 @@
 #include <cstdlib>
 
 #include "engine/syntax/lexer.h"
+#include "support/ascii.h"
 #include "support/utf.h"
 
 namespace quor::syntax {
@@ -13,13 +14,11 @@ namespace utf = quillmere::utf;
 
 namespace {
 
-bool is_digit(char c) { return c >= '0' && c <= '9'; }
+using quillmere::digit_value;
+using quillmere::is_digit;
 
-int digit_value(char c) {
-    if (is_digit(c)) return c - '0';
-    const char lower = c | 0x20;
-    return lower >= 'a' && lower <= 'z' ? lower - 'a' + 10 : 99;
-}
+/// Whether the ASCII character may stand in a name.
+bool is_in_name(char c) { return digit_value(c) < 36 || c == '$' || c == '_'; }
 
 /// The number that digits of a radix 2, 8 or 16 stand for, rounded once.
 double power_of_two_value(std::string_view digits, int radix) {
@@ -68,9 +67,7 @@ Token Lexer::read_number() {
     const auto finish = [&](double value) {
         position_ = p;
         current.number = value;
-        if (digit_value(*p) < 99 || *p == '$' || *p == '_' || *p == '\\') {
-            return invalid("A name cannot follow a number directly", p, p + 1);
-        }
+        if (is_in_name(*p) || *p == '\\') { return invalid("A name cannot follow a number directly", p, p + 1); }
         return Token::Number;
     };
     if (*p == '0') {
@@ -135,9 +132,7 @@ Token Lexer::read_radix_number(int radix) {
     if (digits.empty()) return invalid("The number has no digits", position_, p);
     const bool big = *p == 'n';
     position_ = p += big;
-    if (digit_value(*p) < 99 || *p == '$' || *p == '_' || *p == '\\') {
-        return invalid("A name cannot follow a number directly", p, p + 1);
-    }
+    if (is_in_name(*p) || *p == '\\') { return invalid("A name cannot follow a number directly", p, p + 1); }
     if (!big) return current.number = power_of_two_value(digits, radix), Token::Number;
     current.name = names_.intern(digits);
     current.radix = radix;
@@ -214,7 +209,7 @@ const char* Lexer::read_escape(std::string& text, bool in_template) {
         case 0x2028:
         case 0x2029: return nullptr;
         case 'x': {
-            const int high = digit_value(position_[0]), low = high < 16 ? digit_value(position_[1]) : 99;
+            const int high = digit_value(position_[0]), low = high < 16 ? digit_value(position_[1]) : 16;
             if (low >= 16) return "Invalid hexadecimal escape sequence";
             position_ += 2;
             utf::append(text, high * 16 + low);
@@ -316,7 +311,7 @@ Lexer::RegularExpression Lexer::regular_expression() {
     }
     result.pattern = {start, position_++};
     start = position_;
-    while (digit_value(*position_) < 99 || *position_ == '$' || *position_ == '_') ++position_;
+    while (is_in_name(*position_)) ++position_;
     result.flags = {start, position_};
     if (*position_ == '\\') {
         current.token = invalid("Invalid regular expression flag", position_, position_ + 1);

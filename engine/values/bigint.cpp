@@ -4,6 +4,7 @@
 
 #include "engine/values/hash.h"
 #include "engine/values/number.h"
+#include "support/ascii.h"
 #include "support/limbs.h"
 #include "support/utf.h"
 
@@ -260,10 +261,7 @@ std::optional<Value> parse(Agent& agent, std::string_view digits, int radix) {
     std::string values;
     values.reserve(digits.size());
     for (const char character : digits) {
-        const int lower = character | 0x20;
-        const int digit = character >= '0' && character <= '9' ? character - '0'
-                          : lower >= 'a' && lower <= 'z'       ? lower - 'a' + 10
-                                                               : 99;
+        const int digit = quillmere::digit_value(character);
         if (digit >= radix) return std::nullopt;
         values += static_cast<char>(digit);
     }

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "support/ascii.h"
 #include "support/regex/folding.h"
 #include "support/regex/parser.h"
 #include "support/regex/properties.h"
@@ -151,14 +152,9 @@ std::optional<char32_t> Parser::parse_hex(int count) {
     if (end_ - at_ < count) return std::nullopt;
     char32_t value = 0;
     for (int i = 0; i < count; ++i) {
-        const Byte digit = at_[i];
-        if (digit >= '0' && digit <= '9') {
-            value = value * 16 + digit - '0';
-        } else if ((digit | 32) >= 'a' && (digit | 32) <= 'f') {
-            value = value * 16 + (digit | 32) - 'a' + 10;
-        } else {
-            return std::nullopt;
-        }
+        const int digit = digit_value(static_cast<char>(at_[i]));
+        if (digit >= 16) return std::nullopt;
+        value = value * 16 + digit;
     }
     at_ += count;
     return value;

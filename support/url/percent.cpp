@@ -2,6 +2,8 @@
 
 #include <array>
 
+#include "support/ascii.h"
+
 namespace quillmere {
 
 namespace {
@@ -29,12 +31,6 @@ constexpr auto sets_of = [] {
     return table;
 }();
 
-int digit_value(char digit) {
-    if (digit >= '0' && digit <= '9') return digit - '0';
-    const int letter = (digit | 0x20) - 'a';
-    return letter >= 0 && letter < 6 ? letter + 10 : -1;
-}
-
 }
 
 void append_percent_encoded(std::string& result, std::string_view text, EncodeSet set) {
@@ -61,7 +57,7 @@ std::string percent_decode(std::string_view text) {
     for (std::size_t i = 0; i < text.size(); ++i) {
         if (text[i] == '%' && i + 2 < text.size()) {
             const int high = digit_value(text[i + 1]), low = digit_value(text[i + 2]);
-            if ((high | low) >= 0) {
+            if (high < 16 && low < 16) {
                 bytes += static_cast<char>(high << 4 | low);
                 i += 2;
                 continue;

@@ -2,6 +2,7 @@
 
 #include "engine/execution/builtin_table.h"
 #include "engine/values/convert.h"
+#include "support/ascii.h"
 #include "support/utf.h"
 
 namespace quor {
@@ -37,14 +38,9 @@ int read_hex(std::string_view text, std::size_t at, std::size_t count) {
     if (at + count > text.size()) return -1;
     int value = 0;
     for (const char c : text.substr(at, count)) {
-        const char letter = static_cast<char>(c | 0x20);
-        if (c >= '0' && c <= '9') {
-            value = value * 16 + (c - '0');
-        } else if (letter >= 'a' && letter <= 'f') {
-            value = value * 16 + (letter - 'a' + 10);
-        } else {
-            return -1;
-        }
+        const int digit = quillmere::digit_value(c);
+        if (digit >= 16) return -1;
+        value = value * 16 + digit;
     }
     return value;
 }
