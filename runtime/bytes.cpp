@@ -1,5 +1,7 @@
 #include "runtime/bytes.h"
 
+#include <charconv>
+
 #include "support/memory.h"
 #include "support/number_text.h"
 #include "support/utf.h"
@@ -34,7 +36,8 @@ std::string to_byte_text(std::string_view bytes) {
     std::string text;
     for (const char byte : bytes) {
         if (!text.empty()) text += ',';
-        text += std::to_string(static_cast<unsigned char>(byte));
+        char digits[3];
+        text.append(digits, std::to_chars(digits, std::end(digits), static_cast<unsigned char>(byte)).ptr);
     }
     return text;
 }

@@ -3,7 +3,6 @@
 #include "extensions/canvas/canvas.h"
 
 #include <algorithm>
-#include <charconv>
 
 #include "engine/objects/array.h"
 #include "extensions/canvas/drawing.h"
@@ -111,13 +110,8 @@ std::uint32_t get_image_height(Image* image) { return image ? image->height : 0;
 
 ThrowOr<> get_image_bytes(Agent& agent, Image* image) {
     if (!image || !image->pixels) return quor::undefined;
-    std::string text = "[";
-    for (const std::byte byte : std::span(rgba_of(*image), image->pixels->length)) {
-        if (text.size() > 1) text += ',';
-        char digits[3];
-        text.append(digits, std::to_chars(digits, std::end(digits), static_cast<unsigned>(byte)).ptr);
-    }
-    return to_value(agent, text + ']');
+    const Bytes pixels{{rgba_of(*image), image->pixels->length}};
+    return to_value(agent, "[" + to_byte_text(pixels.text()) + "]");
 }
 void set_image_bytes(Image* image, UnicodeText given) {
     if (!image) return;
