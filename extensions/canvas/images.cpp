@@ -10,7 +10,7 @@
 #include <cstring>
 
 #include "extensions/canvas/file_reader.h"
-#include "extensions/canvas/pixels.h"
+#include "support/memory.h"
 
 namespace quillmere::canvas {
 
@@ -24,7 +24,7 @@ Image make_image(std::uint64_t width, std::uint64_t height) {
                 .height = static_cast<std::uint32_t>(height),
                 .pixels = quor::BlockPointer::allocate(size, size, false)};
     if (!image.pixels) throw std::runtime_error("There is no memory for the image");
-    use_large_pages(image.pixels->data(), size);
+    expect_filling(image.pixels->data(), size);
     return image;
 }
 

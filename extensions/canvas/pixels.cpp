@@ -1,7 +1,5 @@
 #include "extensions/canvas/pixels.h"
 
-#include <sys/mman.h>
-
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -23,12 +21,6 @@ std::uint32_t swap_red_and_blue(std::uint32_t pixel) {
     return (pixel & 0xFF00FF00) | (pixel & 0xFF) << 16 | (pixel >> 16 & 0xFF);
 }
 
-}
-
-void use_large_pages(std::byte* pixels, std::size_t size) {
-    constexpr std::size_t page = 4096;
-    auto* const first = pixels + (-reinterpret_cast<std::uintptr_t>(pixels) & (page - 1));
-    if (size >= 4 << 20) madvise(first, (size - page) & ~(page - 1), MADV_HUGEPAGE);
 }
 
 bool is_opaque(const std::byte* rgba, std::size_t count) {

@@ -41,10 +41,6 @@ inline void blend(std::uint32_t* pixels, int count, std::uint32_t color) {
     for (; count > 0; --count, ++pixels) *pixels = color + times(*pixels, rest);
 }
 
-/// To be called before a large picture is written to fresh memory, which is faster in large pages: to hand out small ones
-/// takes the system longer than a decoder needs for a photo.
-void use_large_pages(std::byte* pixels, std::size_t size);
-
 /// Whether all pixels hide what is behind them: then both forms keep all that they hold.
 bool is_opaque(const std::byte* rgba, std::size_t count);
 /// Converts a row of pixels, also in its place. Transparent ones lose their colour.
