@@ -88,49 +88,49 @@ ThrowOr<void> define_field(Agent& agent, Value object, Value key, Value value, S
 
 namespace {
 
-enum PrivateKind : std::uint32_t { Field, Method, Getter, Setter, OfInstances };
+/// What a private method, getter or setter is kept as. The second half of an accessor joins the first one, `known`.
+Value private_value(Agent& agent, Value function, Value known) {
+    const syntax::FunctionKind kind = agent.heap[code_of(agent.heap, function)].node->kind;
+    if (kind == syntax::FunctionKind::Method) return function;
+    const Value accessor = known ? known : Value(agent.heap.make(AccessorHeapData()).word());
+    AccessorHeapData& halves = agent.heap.edit(Index<AccessorHeapData>(accessor));
+    (kind == syntax::FunctionKind::Getter ? halves.getter : halves.setter) = function;
+    return accessor;
+}
 
-/// 7.3.28 PrivateFieldAdd, 7.3.29 PrivateMethodOrAccessorAdd
-ThrowOr<void> add_private(Agent& agent, Value object, PropertyKey name, Value value, std::uint32_t kind) {
-    if (kind < Getter) return add_private_element(agent, Object(object), name, value, kind == Field ? Writable : 0);
-    // The second half of an accessor joins the first.
-    const PropertySlot found = find_private_element(agent, Object(object), name);
-    if (found.kind == PropertySlot::Accessor) {
-        AccessorHeapData& accessor = agent.heap.edit(Index<AccessorHeapData>(found.value));
-        Value& half = kind == Getter ? accessor.getter : accessor.setter;
-        if (!half) {
-            half = value;
-            return {};
-        }
-    }
-    AccessorHeapData accessor;
-    (kind == Getter ? accessor.getter : accessor.setter) = value;
-    return add_private_element(agent, Object(object), name, Value(agent.heap.make(accessor).word()), IsAccessor);
+/// 7.3.29 PrivateMethodOrAccessorAdd
+ThrowOr<void> add_private_method(Agent& agent, Value object, Value name, Value value) {
+    const std::uint8_t attributes = value.tag() == Tag::Accessor ? IsAccessor : 0;
+    return add_private_element(agent, Object(object), PropertyKey(name), value, attributes);
 }
 
 }
 
-ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, std::uint32_t kind, Site* sites) {
-    const std::uint32_t type = kind & 3;
-    if (type != Field) {
-        const Value description = agent.heap[Index<PrivateNameHeapData>(name)].description;
-        const String text(description);
-        ClassParts& parts = parts_of(agent, value);
-        parts.home_object = kind & OfInstances ? parts_of(agent, object).home_object : Object(object);
-        const std::string prefix = type == Getter ? "get " : type == Setter ? "set " : "";
-        give_name(agent, value, make_string(agent, prefix + std::string(text_of(agent, text))));
-    }
-    if (!(kind & OfInstances)) {
+ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, PrivateElement kind, Site* sites) {
+    const PropertyKey key(name);
+    if (kind == PrivateElement::Field) {  // 7.3.28 PrivateFieldAdd
         return define_noted(agent, object, sites,
-                            [&] { return add_private(agent, object, PropertyKey(name), value, type); });
+                            [&] { return add_private_element(agent, Object(object), key, value, Writable); });
     }
-
+    name_function(agent, value, name);
+    if (kind == PrivateElement::Method) {
+        parts_of(agent, value).home_object = Object(object);
+        const PropertySlot known = find_private_element(agent, Object(object), key);
+        const Value kept = private_value(agent, value, known.value);
+        return known.value ? ThrowOr<void>() : add_private_method(agent, object, name, kept);
+    }
+    parts_of(agent, value).home_object = parts_of(agent, object).home_object;
     if (!parts_of(agent, object).private_methods) {
         const Object methods = create_array(agent);
         parts_of(agent, object).private_methods = methods;
     }
     const Object methods = parts_of(agent, object).private_methods;
-    for (const Value part : {name, value, Value::integer(type)}) push_element(agent, methods, part);
+    const std::span<Value> pairs = plain_slots(agent, methods);
+    const auto known = std::ranges::find(pairs, name);
+    const Value kept = private_value(agent, value, known == pairs.end() ? Value() : known[1]);
+    if (known != pairs.end()) return {};
+    push_element(agent, methods, name);
+    push_element(agent, methods, kept);
     return {};
 }
 
@@ -141,11 +141,9 @@ ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, G
     if (!index) return {};
     const ClassParts& parts = agent.heap[index];
     if (parts.private_methods) {
-        const std::span<const Value> methods = plain_slots(agent, parts.private_methods);  // name, function, kind ...
-        for (std::size_t i = 0; i < methods.size(); i += 3) {
-            TRY(add_private(agent, object, PropertyKey(methods[i]), methods[i + 1],
-                            static_cast<std::uint32_t>(methods[i + 2].as_integer())));
-        }
+        const std::span<const Value> methods = plain_slots(agent, parts.private_methods);
+        for (std::size_t i = 0; i < methods.size(); i += 2)
+            TRY(add_private_method(agent, object, methods[i], methods[i + 1]));
     }
     const Object fields = agent.heap[index].fields;
     if (fields) (void)TRY(Call(agent, fields, object, {}, gc));

@@ -15,6 +15,13 @@ enum class Op : std::uint16_t {
     Count
 };
 
+/// What DefinePrivate adds to an object.
+enum class PrivateElement : std::uint16_t {
+    Field,
+    Method,      // or an accessor
+    OfInstances  // the same, but all instances of the constructor get it
+};
+
 /// The site units behind an instruction.
 constexpr std::uint32_t site_units(Op op) {
     constexpr auto units = [] {

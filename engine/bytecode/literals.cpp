@@ -71,9 +71,12 @@ ThrowOr<void> define_element(Agent& agent, Value object, Value key, Value value,
     return CreateDataPropertyOrThrow(agent, *target, name, *kept, gc);
 }
 
-ThrowOr<void> name_function(Agent& agent, Value function, Value key, std::uint32_t prefix, Gc) {
+void name_function(Agent& agent, Value function, Value key) {
     const PropertyKey name(key);
-    std::string text = prefix == 1 ? "get " : prefix == 2 ? "set " : "";
+    const syntax::FunctionKind kind = agent.heap[code_of(agent.heap, function)].node->kind;
+    std::string text = kind == syntax::FunctionKind::Getter   ? "get "
+                       : kind == syntax::FunctionKind::Setter ? "set "
+                                                              : "";
     if (name.is_symbol()) {
         const Value description = agent.heap[Index<SymbolHeapData>(key)].description;
         if (description.is_string()) {
@@ -85,22 +88,18 @@ ThrowOr<void> name_function(Agent& agent, Value function, Value key, std::uint32
         text.append(text_of(agent, part));
     }
     give_name(agent, function, make_string(agent, text));
-    return {};
 }
 
-ThrowOr<void> define_method(Agent& agent, Value object, Value key, Value function, std::uint32_t kind, Gc gc) {
-    const std::uint32_t type = kind & 3;
-    TRY(name_function(agent, function, key, type, gc));
+ThrowOr<void> define_method(Agent& agent, Value object, Value key, Value function, bool enumerable, Gc gc) {
+    name_function(agent, function, key);
     const syntax::Function& node = *agent.heap[code_of(agent.heap, function)].node;
     if (node.uses_super_property || node.has_direct_eval) parts_of(agent, function).home_object = Object(object);
-    PropertyDescriptor descriptor;
-    descriptor.enumerable = !(kind & 4);
-    descriptor.configurable = true;
-    if (type == 0) {
+    PropertyDescriptor descriptor{.enumerable = enumerable, .configurable = true};
+    if (node.kind == syntax::FunctionKind::Method) {
         descriptor.value = function;
         descriptor.writable = true;
     } else {
-        (type == 1 ? descriptor.getter : descriptor.setter) = function;
+        (node.kind == syntax::FunctionKind::Getter ? descriptor.getter : descriptor.setter) = function;
     }
     return DefinePropertyOrThrow(agent, Object(object), PropertyKey(key), descriptor, gc);
 }

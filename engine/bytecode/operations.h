@@ -143,10 +143,11 @@ Value create_regexp(Agent& agent, Value* constants);
 ThrowOr<> create_template_object(Agent& agent, Value* constants, std::uint32_t count, Gc gc);
 ThrowOr<void> array_append(Agent& agent, Value* array, Value iterable, Gc gc);
 ThrowOr<void> define_element(Agent& agent, Value object, Value key, Value value, Gc gc);
-ThrowOr<void> define_method(Agent& agent, Value object, Value key, Value function, std::uint32_t kind, Gc gc);
+ThrowOr<void> define_method(Agent& agent, Value object, Value key, Value function, bool enumerable, Gc gc);
 void set_literal_prototype(Agent& agent, Object object, Value prototype);
 ThrowOr<> copy_rest(Agent& agent, Value* source, std::uint32_t count, Gc gc);
-ThrowOr<void> name_function(Agent& agent, Value function, Value key, std::uint32_t prefix, Gc gc);
+/// Names a function by the key of its property.
+void name_function(Agent& agent, Value function, Value key);
 
 // --- classes.cpp
 ThrowOr<void> create_class(Agent& agent, Value* place, Index<FunctionCode> constructor, Gc gc);
@@ -159,7 +160,7 @@ inline bool gain_remembered(Agent& agent, Value object, Value key, Value value, 
            put_remembered(agent, object, value, sites);
 }
 ThrowOr<void> define_field(Agent& agent, Value object, Value key, Value value, Site* sites, Gc gc);
-ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, std::uint32_t kind, Site* sites);
+ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, PrivateElement kind, Site* sites);
 ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, Gc gc);
 /// Names a function that no script has seen yet.
 void give_name(Agent& agent, Value function, Value name);

@@ -41,7 +41,7 @@ ThrowOr<Object> CreateDynamicFunction(Agent& agent, Value new_target_, DynamicFu
     // The program is one function expression: its value is the function.
     const Index<FunctionCode> program = add_source(agent, std::move(parsed), "function", realm_index(agent), Word());
     const Scoped function(agent, Object(TRY(run_program(agent, program, Slots(), undefined, gc))));
-    TRY(name_function(agent, *function, builtin("anonymous"), 0, gc));
+    name_function(agent, *function, builtin("anonymous"));
     adopt_prototype(agent, *function, *prototype);
     return *function;
 }

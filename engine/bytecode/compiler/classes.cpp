@@ -59,11 +59,13 @@ void Compiler::class_element(const ClassElement& element, Register target) {
     } else if (!element.computed) {
         emit_wide(Op::LoadConstantTo, key, constant(literal_key(*element.key)));
     }
-    const std::uint32_t kind = element.type == ClassElement::Getter ? 1 : element.type == ClassElement::Setter ? 2 : 0;
     create_closure(*element.value->as<FunctionExpression>().function, Value());
     at(element);
-    if (is_private) { return emit(Op::DefinePrivate, target, key, 1 + kind + (element.is_static ? 0 : 4)); }
-    emit(Op::DefineMethod, element.is_static ? target : target + 1, key, kind + 4);
+    if (is_private) {
+        const PrivateElement kind = element.is_static ? PrivateElement::Method : PrivateElement::OfInstances;
+        return emit(Op::DefinePrivate, target, key, std::uint32_t(kind));
+    }
+    emit(Op::DefineMethod, element.is_static ? target : target + 1, key, false);
 }
 
 // --- The functions that initialise fields: `this` is the new object, or the class itself
@@ -92,9 +94,9 @@ void Compiler::field(const ClassElement& element) {
         name = property_name(name);
     }
     element.value ? named_value(*element.value, name) : load_undefined();
-    if (element.computed && element.value && takes_name(*element.value)) emit(Op::NameFunction, key, 0);
+    if (element.computed && element.value && takes_name(*element.value)) emit(Op::NameFunction, key);
     at(element);
-    is_private ? emit(Op::DefinePrivate, 0, key, 0) : emit(Op::DefineField, 0, key);
+    is_private ? emit(Op::DefinePrivate, 0, key, std::uint32_t(PrivateElement::Field)) : emit(Op::DefineField, 0, key);
 }
 
 }

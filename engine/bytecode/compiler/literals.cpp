@@ -134,11 +134,10 @@ void Compiler::object_property(const Property& property, Register target) {
     }
     if (is_function) {
         create_closure(*property.value->as<FunctionExpression>().function, Value());
-        const std::uint32_t kind = property.type == Property::Get ? 1 : property.type == Property::Set ? 2 : 0;
-        return emit(Op::DefineMethod, target, key, kind);
+        return emit(Op::DefineMethod, target, key, true);
     }
     named_value(*property.value, property.computed ? Value() : property_name(name));
-    if (property.computed && takes_name(*property.value)) emit(Op::NameFunction, key, 0);
+    if (property.computed && takes_name(*property.value)) emit(Op::NameFunction, key);
     if (property.computed) at(*property.key);
     emit(Op::DefineElement, target, key);
 }
