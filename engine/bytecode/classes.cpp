@@ -183,7 +183,7 @@ ThrowOr<> derived_result(Agent& agent, Value result, Value this_value) {
     // The constructor has ended: the error is one of its caller's realm, and shown there.
     --agent.frame;
     if (result.is_undefined()) {
-        (void)agent.throw_error(ErrorType::ReferenceError, "Uninitialized this binding");
+        (void)throw_uninitialised(agent, "this");
     } else {
         (void)agent.throw_type_error("derived class constructor returned invalid value " + text);
     }
