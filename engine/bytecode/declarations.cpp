@@ -56,9 +56,17 @@ ThrowOr<bool> can_declare(Agent& agent, PropertyKey name, bool function, Gc gc) 
     return existing->is_data() && existing->writable.value_or(false) && existing->enumerable.value_or(false);
 }
 
+/// Whether a script has declared the name by a top-level let, const or class.
+bool is_global_lexical(const Agent& agent, PropertyKey name) {
+    return position_of(agent.heap, agent.heap[agent.realm().global_lexicals].shape, name).has_value();
 }
 
-namespace {
+/// Refuses a top-level let, const or class that would hide a global which can't be deleted.
+ThrowOr<void> check_lexical(Agent& agent, const Scoped<PropertyKey>& name, Gc gc) {
+    const auto own = TRY(get_own_property(agent, agent.realm().global_object, name, gc));
+    if (!is_global_lexical(agent, name) && (!own || own->configurable.value_or(false))) return {};
+    return throw_syntax_error(agent, "Redeclaration of restricted global property '" + text(agent, name) + "'.");
+}
 
 /// Whether a `var` of eval code clashes in the very scope that gets it: with let, const or class, or with any name when
 /// the eval stands among a function's parameters.
@@ -77,6 +85,27 @@ bool clashes(const Agent& agent, Slots variables, std::string_view name) {
     });
 }
 
+/// A `var` or function of eval code, whose own source this is, goes to the environment `variables` (0: the global object).
+/// No scope on the way there may have the name.
+ThrowOr<void> check_eval_variable(Agent& agent, Slots variables, const ParsedSource& own, PropertyKey name) {
+    if (!variables && is_global_lexical(agent, name))
+        return throw_syntax_error(agent, "Redeclaration of lexical declaration '" + text(agent, name) + "'");
+    const String key = key_text(agent, name);
+    const std::string_view words = text_of(agent, key);
+    const auto refuse = [&] {
+        return throw_syntax_error(agent, "Redeclaration of variable '" + text(agent, name) + "'");
+    };
+    for (Slots at = agent.frame->environment; at && at != variables; at = outer_environment(agent.heap, at)) {
+        if (environment_kind(agent.heap, at) != EnvironmentKind::Named) continue;
+        const Value info = agent.heap.slots[at][1];
+        const ParsedSource& source = source_of(agent, info);
+        if (&source == &own || source.scopes[scope_of(info)].kind == ScopeKind::Catch) continue;
+        if (find_symbol(agent, at, words)) return refuse();
+    }
+    if (variables && clashes(agent, variables, words)) return refuse();
+    return {};
+}
+
 }
 
 /// 16.1.7 GlobalDeclarationInstantiation and 19.2.1.3 EvalDeclarationInstantiation, up to the bindings themselves
@@ -86,17 +115,11 @@ ThrowOr<void> declare_names(Agent& agent, Gc gc) {
     const syntax::Function& program = *source.program;
     const bool eval = program.kind == FunctionKind::Eval;
     const Slots variables = eval ? variable_environment(agent) : Slots();
-    RealmRecord& realm = agent.realm();
-    const auto is_lexical = [&](PropertyKey name) {
-        return position_of(agent.heap, agent.heap[realm.global_lexicals].shape, name).has_value();
-    };
-    const auto key_of = [&](const syntax::Symbol& symbol) {
-        return PropertyKey(name_string(agent, *source_code, symbol.name));
-    };
     const auto each_global = [&](auto&& visit) -> ThrowOr<void> {
         for (const SymbolId id : source.scopes[program.scope].symbols) {
             const syntax::Symbol& symbol = source.symbols[id];
-            if (symbol.home == Home::Global) TRY(visit(symbol, key_of(symbol)));
+            if (symbol.home != Home::Global) continue;
+            TRY(visit(symbol, Scoped(agent, PropertyKey(name_string(agent, *source_code, symbol.name)))));
         }
         return {};
     };
@@ -104,39 +127,14 @@ ThrowOr<void> declare_names(Agent& agent, Gc gc) {
         return symbol.kind == SymbolKind::Var || symbol.kind == SymbolKind::Function;
     };
 
-    TRY(each_global([&](const syntax::Symbol& symbol, PropertyKey name) -> ThrowOr<void> {
-        if (!is_variable(symbol)) {
-            const auto own = TRY(get_own_property(agent, realm.global_object, name, gc));
-            if (is_lexical(name) || (own && !own->configurable.value_or(false))) {
-                return throw_syntax_error(agent,
-                                          "Redeclaration of restricted global property '" + text(agent, name) + "'.");
-            }
-            return {};
-        }
-        if (!eval) {
-            if (is_lexical(name))
-                return throw_syntax_error(agent, "Redeclaration of lexical binding '" + text(agent, name) + "'.");
-            return {};
-        }
-        if (!variables && is_lexical(name))
-            return throw_syntax_error(agent, "Redeclaration of lexical declaration '" + text(agent, name) + "'");
-        const String key = key_text(agent, name);
-        const std::string_view words = text_of(agent, key);
-        for (Slots at = agent.frame->environment; at && at != variables; at = outer_environment(agent.heap, at)) {
-            if (environment_kind(agent.heap, at) != EnvironmentKind::Named) continue;
-            const Value info = agent.heap.slots[at][1];
-            if (&source_of(agent, info) == &source ||
-                source_of(agent, info).scopes[scope_of(info)].kind == ScopeKind::Catch)
-                continue;
-            if (find_symbol(agent, at, words))
-                return throw_syntax_error(agent, "Redeclaration of variable '" + text(agent, name) + "'");
-        }
-        if (variables && clashes(agent, variables, words))
-            return throw_syntax_error(agent, "Redeclaration of variable '" + text(agent, name) + "'");
-        return {};
+    TRY(each_global([&](const syntax::Symbol& symbol, const Scoped<PropertyKey>& name) -> ThrowOr<void> {
+        if (!is_variable(symbol)) return check_lexical(agent, name, gc);
+        if (eval) return check_eval_variable(agent, variables, source, name);
+        if (!is_global_lexical(agent, name)) return {};
+        return throw_syntax_error(agent, "Redeclaration of lexical binding '" + text(agent, name) + "'.");
     }));
     if (!variables) {
-        TRY(each_global([&](const syntax::Symbol& symbol, PropertyKey name) -> ThrowOr<void> {
+        TRY(each_global([&](const syntax::Symbol& symbol, const Scoped<PropertyKey>& name) -> ThrowOr<void> {
             if (!is_variable(symbol)) return {};
             const bool function = symbol.kind == SymbolKind::Function;
             if (TRY(can_declare(agent, name, function, gc))) return {};
@@ -146,7 +144,7 @@ ThrowOr<void> declare_names(Agent& agent, Gc gc) {
     }
     return each_global([&](const syntax::Symbol& symbol, PropertyKey name) -> ThrowOr<void> {
         if (is_variable(symbol)) return {};
-        add_property(agent, realm.global_lexicals, name, Value(),
+        add_property(agent, agent.realm().global_lexicals, name, Value(),
                      symbol.kind == SymbolKind::Const ? Enumerable : Enumerable | Writable);
         return {};
     });
