@@ -210,6 +210,22 @@ Surface make_mask(const Shape& shape, const Transform& transform, const Area& ar
     return mask;
 }
 
+/// The mask of a clip, within the one before it: of a pixel, no more is seen than that leaves. Null: all is seen, as often.
+Surface make_clip_mask(const Shape& shape, const Transform& transform, const Area& area, const Clip* outer) {
+    Surface mask = make_mask(shape, transform, area, 1, nullptr);
+    bool is_whole = true;
+    for (int y = 0; y < area.height; ++y) {
+        unsigned char* const row =
+            cairo_image_surface_get_data(mask.get()) + std::ptrdiff_t{cairo_image_surface_get_stride(mask.get())} * y;
+        if (outer && outer->mask) {
+            const unsigned char* const old = visible_parts(*outer, area.x, area.y + y);
+            for (int x = 0; x < area.width; ++x) row[x] = std::min(row[x], old[x]);
+        }
+        is_whole = is_whole && std::all_of(row, row + area.width, [](unsigned char part) { return part == 255; });
+    }
+    return is_whole ? nullptr : std::move(mask);
+}
+
 /// Draws a shape over the canvas in a colour. Cairo would take several times as long.
 void blend_shape(Canvas& canvas, const Shape& shape, const Transform& transform, Color color) {
     const Area area = shape.area(transform, clip_area(canvas));
@@ -368,20 +384,7 @@ void clip(Canvas& canvas, const Path& path, bool even_odd) {
         clip_mask(canvas);  // makes it: only the last clip may lack its mask
         demand_mask(canvas, clip.area);
         clip.make_mask = [shape = std::move(shape), transform, area = clip.area, outer = canvas.state.clip] {
-            Surface mask = make_mask(shape, transform, area, 1, nullptr);
-            // What the clip before it leaves of a pixel stays the most that is seen. Often, all is.
-            bool is_whole = true;
-            for (int y = 0; y < area.height; ++y) {
-                unsigned char* const row = cairo_image_surface_get_data(mask.get()) +
-                                           std::ptrdiff_t{cairo_image_surface_get_stride(mask.get())} * y;
-                if (outer && outer->mask) {
-                    const unsigned char* const old = visible_parts(*outer, area.x, area.y + y);
-                    for (int x = 0; x < area.width; ++x) row[x] = std::min(row[x], old[x]);
-                }
-                is_whole =
-                    is_whole && std::all_of(row, row + area.width, [](unsigned char part) { return part == 255; });
-            }
-            return is_whole ? nullptr : std::move(mask);
+            return make_clip_mask(shape, transform, area, outer.get());
         };
     } else {
         clip.area.width = 0;  // nothing is inside
