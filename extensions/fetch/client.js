@@ -11,9 +11,8 @@ import { URL } from "quillmere:internal/url";
 
 const {
     btoa, httpArrived, httpBody, httpClose, httpDecode, httpFields, httpIsFree, httpNextResponse, httpSend, httpSendChunk,
-    httpUnread, httpWhole, streamConnect, streamOpen, streamStartTls,
+    httpUnread, httpWhole, ops, streamConnect, streamOpen, streamStartTls,
 } = import.meta.native;
-const { ops } = import.meta.native;
 
 const mostIdle = 100;
 const longestStored = 1024 * 1024;  // longer bodies are streamed, and not cached

@@ -6,7 +6,7 @@ import { Blob, bytesOf, isBlob } from "quillmere:internal/file/blob";
 import { acceptValue, messageOf, shakeHands } from "quillmere:internal/http/handshake";
 import { transportOver } from "quillmere:internal/http/transport";
 import {
-    apply, call, define, defineClass, defineProperty, isArray, List, receiver, SafeSet, toText, upon,
+    apply, assign, call, define, defineClass, defineProperty, given, isArray, List, receiver, SafeSet, toText, upon,
 } from "quillmere:internal/kit";
 import { URL } from "quillmere:internal/url";
 import { DOMException } from "quillmere:internal/web/dom_exception";
@@ -245,19 +245,10 @@ const readMessages = async (socket, state, unread) => {
 
 let stateOf;
 
-/// Handed to the constructor in place of an address: the state of a server's socket.
-class Served {
-    constructor(url, protocol, idle) {
-        this.state = newState(url, true);
-        this.state.protocol = protocol;
-        this.state.idle = idle;
-    }
-}
-
-const readProtocols = given => {
+const readProtocols = wanted => {
     const protocols = new List();
-    if (typeof given === "string") protocols.push(given);
-    if (isArray(given)) for (const protocol of given) protocols.push(toText(protocol));
+    if (typeof wanted === "string") protocols.push(wanted);
+    if (isArray(wanted)) for (const protocol of wanted) protocols.push(toText(protocol));
     const known = new SafeSet();
     for (const protocol of protocols) {
         const name = protocol.toLowerCase();
@@ -275,8 +266,8 @@ export class WebSocket extends EventTarget {
 
     constructor(url, protocols = undefined) {
         super();
-        if (url instanceof Served) {
-            this.#state = url.state;
+        if (url === given) {  // the socket of a server, whose state comes next
+            this.#state = protocols;
             return;
         }
         const address = url instanceof URL ? url : new URL(toText(url));
@@ -368,7 +359,7 @@ export const upgradeWebSocket = (request, options = undefined) => {
     response.headers.set("Connection", "Upgrade");
     response.headers.set("Sec-WebSocket-Accept", acceptValue(key));
     if (protocol) response.headers.set("Sec-WebSocket-Protocol", protocol);
-    const socket = new WebSocket(new Served(request.url, protocol, options?.idleTimeout ?? 0));
+    const socket = new WebSocket(given, assign(newState(request.url, true), { protocol, idle: options?.idleTimeout ?? 0 }));
     define(response, WS_UPGRADE_SYMBOL, socket);
     return { socket, response };
 };
