@@ -140,11 +140,7 @@ void Compiler::super_call(const Call& node, bool wants_value) {
         arguments(node.arguments, base + 2);
         at(node);
         emit(Op::SuperCallHere, base, static_cast<std::uint32_t>(node.arguments.size()));
-        if (function_.has_fields) {
-            emit(Op::LoadFunction, base);
-            at(node);
-            emit(Op::InitialiseFields, 0, base);
-        }
+        if (function_.has_fields) initialise_fields();
         if (wants_value) emit(Op::Load, 0);
         return;
     }
@@ -152,8 +148,7 @@ void Compiler::super_call(const Call& node, bool wants_value) {
     super_function(super, constructor);
     const Register base = allocate_call(node.arguments);
     emit(Op::Move, base, constructor);
-    const tree::Function& home =
-        super.symbol ? *parsed_.functions[parsed_.scopes[parsed_.symbols[super.symbol].scope].function] : function_;
+    const tree::Function& home = home_of(super);
     if (super.dynamic) {
         emit_wide(Op::GetName, 0, text_constant(name_new_target));
     } else if (super.symbol) {

@@ -68,8 +68,17 @@ void Compiler::class_element(const ClassElement& element, Register target) {
     emit(Op::DefineMethod, element.is_static ? target : target + 1, key, false);
 }
 
-// --- The functions that initialise fields: `this` is the new object, or the class itself
+// --- Fields
 
+/// Gives `this` the private methods and fields of the constructor that runs.
+void Compiler::initialise_fields() {
+    const Temporaries saved(*this);
+    const Register constructor = allocate();
+    emit(Op::LoadFunction, constructor);
+    emit(Op::InitialiseFields, 0, constructor);
+}
+
+/// The body of a function that initialises fields: `this` is the new object, or the class itself.
 void Compiler::fields() {
     for (const ClassElement* element : std::span(function_.fields, function_.field_count)) {
         const Temporaries saved(*this);

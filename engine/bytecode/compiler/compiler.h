@@ -46,6 +46,7 @@ private:
     /// Leaves the constructor in the register `target` (target + 1 is used too).
     void class_definition(const tree::Class& definition, Value name, Register target);
     void class_element(const tree::ClassElement& element, Register target);
+    void initialise_fields();
     void fields();
     void field(const tree::ClassElement& element);
 
@@ -260,6 +261,8 @@ private:
     void new_target(const tree::NewTarget& node);
     void private_name(const tree::Identifier& name, Register target);
     void super_function(const tree::Super& node, Register target);
+    /// The method or constructor that a `super` belongs to: this function, or one around its arrows.
+    const tree::Function& home_of(const tree::Super& node) const;
     static constexpr Register none = ~0u;
     bool is_strict() const { return function_.strict || parsed_.scopes[scope_].strict; }
     bool this_may_be_hole() const {

@@ -42,11 +42,7 @@ void Compiler::default_constructor() {
         emit(Op::SuperCallForward);
         store_result(0);
     }
-    if (function_.has_fields) {
-        const Register constructor = allocate();
-        emit(Op::LoadFunction, constructor);
-        emit(Op::InitialiseFields, 0, constructor);
-    }
+    if (function_.has_fields) initialise_fields();
     is_derived ? emit(Op::ReturnRegister, 0) : emit(Op::ReturnUndefined);
 }
 
@@ -100,12 +96,7 @@ void Compiler::begin_function() {
     keep(function_.callee_symbol, Op::LoadFunction);
     keep(function_.self_symbol, Op::LoadFunction);
     keep(function_.arguments_symbol, Op::CreateArguments);
-    if (kind == FunctionKind::Constructor && function_.has_fields) {
-        const Temporaries saved(*this);
-        const Register constructor = allocate();
-        emit(Op::LoadFunction, constructor);
-        emit(Op::InitialiseFields, 0, constructor);
-    }
+    if (kind == FunctionKind::Constructor && function_.has_fields) initialise_fields();
 }
 
 void Compiler::bind_parameters() {

@@ -104,8 +104,7 @@ void Compiler::this_value(const This& node) {
 /// The `this` that goes with a `super`.
 void Compiler::super_this(const Super& node) {
     if (node.dynamic) return emit_wide(Op::GetName, 0, text_constant(name_this));
-    const tree::Function& home =
-        node.symbol ? *parsed_.functions[parsed_.scopes[parsed_.symbols[node.symbol].scope].function] : function_;
+    const tree::Function& home = home_of(node);
     if (home.this_symbol) {
         read_symbol(node.scope, home.this_symbol);
     } else {
@@ -129,6 +128,10 @@ void Compiler::private_name(const Identifier& name, Register target) {
         emit_wide(Op::GetName, 0, text_constant(name.name));
     }
     move_result(target);
+}
+
+const tree::Function& Compiler::home_of(const Super& node) const {
+    return node.symbol ? *parsed_.functions[parsed_.scopes[parsed_.symbols[node.symbol].scope].function] : function_;
 }
 
 /// The function whose home object `super` looks at.
