@@ -126,7 +126,7 @@ std::uint32_t shorten(Agent& agent, Object array, std::uint32_t length) {
     ArrayHeapData& record = edit(agent, array);
     if (record.dictionary) {
         std::vector<PropertyKey> keys = stored_keys(agent.heap, record.backing_object);
-        const auto end = std::ranges::find_if(keys, [](PropertyKey key) { return !key.is_array_index(); });
+        const auto end = end_of_indexes(keys);
         for (auto key = end; key != keys.begin() && (--key)->as_integer() >= length;) {
             if (!delete_stored(agent, record.backing_object, *key))
                 return static_cast<std::uint32_t>(key->as_integer() + 1);
@@ -221,7 +221,7 @@ bool prevent(Agent& agent, Object array) {
 }
 
 void keys(Agent& agent, Object array, std::vector<PropertyKey>& keys) {
-    keys.insert(std::ranges::find_if(keys, [](PropertyKey key) { return !key.is_array_index(); }), "length");
+    keys.insert(end_of_indexes(keys), "length");
     const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(array)];
     std::vector<PropertyKey> indexes;
     indexes.reserve(record.stored);

@@ -114,7 +114,7 @@ void closure_keys(Agent& agent, Object function, std::vector<PropertyKey>& keys)
     function_keys(agent, function, keys);
     if (!function_prototype(agent, function)) return;
     // Where it would stand had it been made with the function: behind `length` and `name`.
-    auto place = std::ranges::find_if(keys, [](PropertyKey key) { return !key.is_array_index(); });
+    auto place = end_of_indexes(keys);
     for (const PropertyKey name : {PropertyKey("length"), PropertyKey("name")}) {
         if (place != keys.end() && *place == name) ++place;
     }
@@ -185,9 +185,7 @@ std::optional<bool> regexp_remove(Agent&, Object, PropertyKey key) {
     return key == PropertyKey("lastIndex") ? std::optional(false) : std::nullopt;
 }
 
-void regexp_keys(Agent&, Object, std::vector<PropertyKey>& keys) {
-    keys.insert(std::ranges::find_if(keys, [](PropertyKey key) { return !key.is_array_index(); }), "lastIndex");
-}
+void regexp_keys(Agent&, Object, std::vector<PropertyKey>& keys) { keys.insert(end_of_indexes(keys), "lastIndex"); }
 
 // --- String objects. The other primitive objects have no names of their own.
 
@@ -219,7 +217,7 @@ void primitive_keys(Agent& agent, Object object, std::vector<PropertyKey>& keys)
     const Value primitive = agent.heap[Index<PrimitiveObjectHeapData>(object)].primitive;
     if (!primitive.is_string()) return;
     const std::uint32_t length = utf16_length(agent, String(primitive));
-    keys.insert(std::ranges::find_if(keys, [](PropertyKey key) { return !key.is_array_index(); }), "length");
+    keys.insert(end_of_indexes(keys), "length");
     std::vector<PropertyKey> characters(length);
     for (std::uint32_t i = 0; i < length; ++i) characters[i] = PropertyKey::integer(i);
     keys.insert(keys.begin(), characters.begin(), characters.end());

@@ -73,6 +73,10 @@ Intrinsic prototype_of_primitive(Value primitive);
 bool find_stored(const Heap& heap, Index<ObjectRecord> record, PropertyKey key, PropertySlot& slot);
 /// The keys of an ordinary record as [[OwnPropertyKeys]] orders them.
 std::vector<PropertyKey> stored_keys(const Heap& heap, Index<ObjectRecord> record);
+/// Where the array indexes, which come first, end in such a list.
+inline auto end_of_indexes(std::vector<PropertyKey>& keys) {
+    return std::ranges::find_if_not(keys, &PropertyKey::is_array_index);
+}
 /// OrdinaryDefineOwnProperty on the record itself.
 bool define_stored(Agent& agent, Index<ObjectRecord> record, PropertyKey key, const PropertyDescriptor& descriptor);
 /// OrdinaryDelete on the record itself.

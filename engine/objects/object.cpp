@@ -78,7 +78,7 @@ PropertySlot lookup_own(Agent& agent, Object object, PropertyKey key) {
             switch (own(agent, object, key, slot)) {
                 case ExoticKind::Ordinary: break;
                 case ExoticKind::NotNow: slot.stable = false; break;
-                case ExoticKind::Found: slot.stable = false; return slot;
+                case ExoticKind::Found:
                 case ExoticKind::Stop: slot.stable = false; return slot;
             }
         }
