@@ -11,6 +11,12 @@ inline bool holds_bytes(Value value) {
            value.tag() == quor::Tag::SharedArrayBuffer;
 }
 
+/// The buffer that a value is, or that it is a view of. Only for what holds bytes.
+inline Value buffer_of(const Agent& agent, Value value) {
+    const bool is_view = value.is_typed_array() || value.tag() == quor::Tag::DataView;
+    return is_view ? quor::viewed_buffer(agent.heap, quor::Object(value)) : value;
+}
+
 /// The bytes of a buffer or view that an op is given; none for a detached one and for anything else. Shared memory may
 /// change while they are read.
 struct Bytes : std::span<std::byte> {

@@ -6,9 +6,7 @@ namespace quillmere {
 
 /// Whether other threads may write to the bytes of a buffer or view at any time.
 inline bool is_shared(const Agent& agent, Value value) {
-    const bool is_view = value.tag() == quor::Tag::DataView || value.is_typed_array();
-    const Value buffer = is_view ? quor::viewed_buffer(agent.heap, quor::Object(value)) : value;
-    return buffer.tag() == quor::Tag::SharedArrayBuffer;
+    return buffer_of(agent, value).tag() == quor::Tag::SharedArrayBuffer;
 }
 
 /// The bytes that an op is given, for what first checks them and then relies on that: shared ones are copied.

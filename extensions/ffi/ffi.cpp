@@ -109,13 +109,6 @@ constinit std::atomic<std::uint32_t> next_library_id = 1, next_callback_id = 1;
 
 // --- Calls
 
-/// Keeps the bytes of a buffer or view.
-quor::BlockPointer block_of(const Agent& agent, Value value) {
-    const bool is_view = value.tag() == quor::Tag::DataView || value.is_typed_array();
-    const Value buffer = is_view ? quor::viewed_buffer(agent.heap, quor::Object(value)) : value;
-    return agent.heap[quor::Index<quor::BufferHeapData>(buffer)].block;
-}
-
 ThrowOr<> call(Agent& agent, const NativeFunction& function, Arguments arguments, Gc gc) {
     TRY(agent.check_stack());
     const CallScope scope(storage<FfiState>(agent), gc);
@@ -130,7 +123,9 @@ ThrowOr<> call(Agent& agent, const NativeFunction& function, Arguments arguments
             if ((type.kind == NativeType::Address && arguments[i].is_object()) != in_buffers) continue;
             values[i] = TRY(type.from_script(agent, arguments[i], gc));
             places[i] = &values[i];
-            if (in_buffers) buffers.push_back(block_of(agent, arguments[i]));
+            if (!in_buffers) continue;
+            const quor::Index<quor::BufferHeapData> buffer(buffer_of(agent, arguments[i]));
+            buffers.push_back(agent.heap[buffer].block);
         }
     }
     NativeValue result{};
