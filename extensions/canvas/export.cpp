@@ -10,6 +10,7 @@
 #include "io/files.h"
 #include "runtime/bytes.h"
 #include "runtime/host_data.h"
+#include "support/ascii.h"
 #include "support/base64.h"
 
 namespace quillmere {
@@ -64,8 +65,7 @@ ThrowOr<std::string> to_data_url(Agent& agent, Canvas* canvas, UnicodeText type,
 /// Whether the file was written. Its name says what it becomes. What was there stays when the picture can't be encoded.
 bool save(Canvas* canvas, UnicodeText path) {
     if (!canvas || !path || path->contains('\0')) return false;
-    std::string extension = std::filesystem::path(*path).extension();
-    std::ranges::transform(extension, extension.begin(), [](unsigned char letter) { return std::tolower(letter); });
+    const std::string extension = to_lower(std::filesystem::path(*path).extension().string());
     const bool as_jpeg = extension == ".jpg" || extension == ".jpeg";
     if (!as_jpeg && extension != ".png" && extension != ".apng") return false;
     try {

@@ -7,6 +7,7 @@
 #include "extensions/profile.h"
 #include "io/process.h"
 #include "runtime/bytes.h"
+#include "support/ascii.h"
 #include "support/base64.h"
 #include "support/content_coding.h"
 #include "support/proxy.h"
@@ -86,13 +87,12 @@ std::string finish(AnyText id_text) {
 }
 
 /// A variable under its name in capitals, or else in lower case.
-std::optional<std::string> setting(std::string name) {
+std::optional<std::string> setting(const std::string& name) {
     const auto valid = [](std::optional<std::string> value) {
         return value && utf::is_valid_utf8(*value) ? value : std::nullopt;
     };
     if (auto value = valid(environment::get(name))) return value;
-    for (char& c : name) c = c == '_' ? c : char(c | 0x20);
-    return valid(environment::get(name));
+    return valid(environment::get(to_lower(name)));
 }
 
 ThrowOr<> resolve_proxy(Agent& agent, GivenText protocol, GivenText host, Value port) {

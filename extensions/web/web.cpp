@@ -7,6 +7,7 @@
 #include "runtime/host_data.h"
 #include "runtime/packet.h"
 #include "runtime/stable_bytes.h"
+#include "support/ascii.h"
 #include "support/base64.h"
 #include "support/project.h"
 #include "support/text_codec.h"
@@ -51,10 +52,10 @@ ThrowOr<std::string> atob(Agent& agent, Text data) {
 
 std::string internal_text_encode(Text text) { return to_byte_text(text); }
 
-std::string canonical_label(std::string label) {
-    for (char& character : label)
-        character = character == '_' ? '-' : static_cast<char>(std::tolower(static_cast<unsigned char>(character)));
-    return label;
+std::string canonical_label(std::string_view label) {
+    std::string canonical = to_lower(label);
+    std::ranges::replace(canonical, '_', '-');
+    return canonical;
 }
 
 ThrowOr<> decode_bytes(Agent& agent, std::string_view bytes, const Encoding& encoding, TextDecoder::Options options) {
