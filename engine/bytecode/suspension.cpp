@@ -1,6 +1,5 @@
-// Generators and async functions: taking frames off before they have ended, and putting them back.
+#include "engine/bytecode/suspension.h"
 
-#include "engine/bytecode/operations.h"
 #include "engine/bytecode/trace.h"
 #include "engine/execution/generator.h"
 #include "engine/execution/promise.h"
@@ -10,27 +9,7 @@ namespace quor {
 
 namespace {
 
-/// Copies the running frame into its record and takes it off.
-Index<Suspended> suspend(Agent& agent) {
-    const Frame& frame = *agent.frame;
-    Index<Suspended> index = frame.entry & Frame::Resumed ? frame.suspension : Index<Suspended>();
-    if (!index) {
-        Suspended made;
-        made.function_code = code_of(agent.heap, frame.registers[-1]);
-        if (agent.heap[agent.heap[made.function_code].source].embedded) made.caller = agent.place();
-        index = agent.heap.make(std::move(made));
-    }
-    Suspended& record = agent.heap.edit(index);
-    record.code = frame.code, record.ip = frame.ip;
-    record.environment = frame.environment;
-    const std::size_t before = record.registers.capacity();
-    record.registers.assign(frame.registers - 1, frame.registers + frame.code->registers);
-    agent.heap.charge((record.registers.capacity() - before) * sizeof(Value));
-    --agent.frame;
-    return index;
-}
-
-// --- yield*
+// --- Where a `yield*` stands
 //
 // `yield* inner` is one instruction, YieldDelegate, which runs again and again until `inner` is done: once for each
 // next(), throw() and return() that the generator around it, the outer one, is told, and in async code once more behind
@@ -58,6 +37,31 @@ bool resume_delegate(Value& state, Resume how) {
     return true;
 }
 
+}
+
+// --- Frames
+
+Index<Suspended> suspend(Agent& agent) {
+    const Frame& frame = *agent.frame;
+    Index<Suspended> index = frame.entry & Frame::Resumed ? frame.suspension : Index<Suspended>();
+    if (!index) {
+        Suspended made;
+        made.function_code = code_of(agent.heap, frame.registers[-1]);
+        if (agent.heap[agent.heap[made.function_code].source].embedded) made.caller = agent.place();
+        index = agent.heap.make(std::move(made));
+    }
+    Suspended& record = agent.heap.edit(index);
+    record.code = frame.code, record.ip = frame.ip;
+    record.environment = frame.environment;
+    const std::size_t before = record.registers.capacity();
+    record.registers.assign(frame.registers - 1, frame.registers + frame.code->registers);
+    agent.heap.charge((record.registers.capacity() - before) * sizeof(Value));
+    --agent.frame;
+    return index;
+}
+
+namespace {
+
 /// Puts a suspended frame back on. Its record holds nothing meanwhile: what the function lets go may be collected. Null:
 /// threw.
 Frame* put_back(Agent& agent, Index<Suspended> index, std::uint32_t entry) {
@@ -78,7 +82,8 @@ Frame* put_back(Agent& agent, Index<Suspended> index, std::uint32_t entry) {
     return frame;
 }
 
-/// Puts a suspended frame back on and runs it. To throw word 0 is to go on with what is on its way already.
+}
+
 ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, Gc gc) {
     TRY(agent.check_stack());
     Frame* frame = put_back(agent, index, Frame::FromNative);
@@ -105,8 +110,6 @@ ThrowOr<> resume(Agent& agent, Index<Suspended> index, Resume how, Value value, 
         value = std::exchange(agent.thrown, {});
     }
     return run(agent, value, gc);
-}
-
 }
 
 // --- Generators
@@ -288,113 +291,10 @@ ThrowOr<void> continue_after_await(Agent& agent, Index<Suspended> suspended, Val
     return {};
 }
 
-// --- Async generators: 27.6.3. `place` and `generator` are roots.
-
-namespace {
-
-AsyncGeneratorHeapData& record_of(Agent& agent, Value generator) {
-    return agent.heap.edit(Index<AsyncGeneratorHeapData>(generator));
-}
-
-/// 27.6.3.5 AsyncGeneratorCompleteStep
-void complete_step(Agent& agent, const Value& generator, Value value, bool done, bool rejected, Gc gc) {
-    const PromiseCapability capability = record_of(agent, generator).take_request();
-    if (rejected) {
-        reject_promise(agent, capability, value);
-    } else {
-        resolve_promise(agent, capability, create_iterator_result(agent, value, done), gc);
-    }
-}
-
-/// 27.6.3.10 AsyncGeneratorDrainQueue, with 27.6.3.9 AsyncGeneratorAwaitReturn
-void drain_queue(Agent& agent, const Value& generator, Gc gc) {
-    record_of(agent, generator).state = AsyncGeneratorHeapData::DrainingQueue;
-    while (record_of(agent, generator).has_request()) {
-        const AsyncGeneratorHeapData::Request& next = record_of(agent, generator).request();
-        if (next.how != Resume::Return) {
-            const bool throws = next.how == Resume::Throw;
-            complete_step(agent, generator, throws ? next.value : undefined, true, throws, gc);
-            continue;
-        }
-        const ThrowOr<Object> promise = PromiseResolve(agent, next.value, gc);
-        if (!promise.threw()) {
-            PromiseReactionRecord reaction;
-            reaction.handler = PromiseReactionRecord::AsyncGenerator;
-            reaction.on_fulfilled = generator;
-            return perform_then(agent, promise.take(), reaction);
-        }
-        complete_step(agent, generator, std::exchange(agent.thrown, {}), true, true, gc);
-    }
-    record_of(agent, generator).state = AsyncGeneratorHeapData::Completed;
-}
-
-void run_async_generator(Agent& agent, const Value& generator, Resume how, Value value, Gc gc) {
-    AsyncGeneratorHeapData& record = record_of(agent, generator);
-    record.state = AsyncGeneratorHeapData::Executing;
-    // Its code has a handler around all; only too deep a recursion gets here.
-    if (resume(agent, record.suspended, how, value, gc).threw()) {
-        complete_step(agent, generator, std::exchange(agent.thrown, {}), true, true, gc);
-        drain_queue(agent, generator, gc);
-    }
-}
-
-/// Gives a value out. Goes on at once when the next request waits already; `how` then tells what it asks.
-ThrowOr<> async_yield(Agent& agent, const Value& generator, Value value, Resume& how, Gc gc) {
-    complete_step(agent, generator, value, false, false, gc);
-    AsyncGeneratorHeapData& record = record_of(agent, generator);
-    if (record.has_request()) {
-        how = record.request().how;
-        return record.request().value;
-    }
-    record.state = AsyncGeneratorHeapData::SuspendedYield;
-    const Index<Suspended> suspended = suspend(agent);
-    record_of(agent, generator).suspended = suspended;
-    return undefined;
-}
-
-}
-
-ThrowOr<> resume_async_generator(Agent& agent, Value object, Resume how, Value value, Gc gc) {
-    const Scoped promise(agent, create_promise(agent));
-    const PromiseCapability capability = capability_of(*promise);
-    if (object.tag() != Tag::AsyncGenerator) {
-        (void)agent.throw_type_error("Not an async generator object");
-        reject_promise(agent, capability, std::exchange(agent.thrown, {}));
-        return *promise;
-    }
-    const Scoped generator(agent, object);
-    AsyncGeneratorHeapData& record = record_of(agent, object);
-    using enum AsyncGeneratorHeapData::State;
-    if (record.state == SuspendedStart && how != Resume::Next) record.state = Completed;
-    if (record.state == Completed && how == Resume::Next) {
-        resolve_promise(agent, capability, create_iterator_result(agent, undefined, true), gc);
-        return *promise;
-    }
-    if (record.state == Completed && how == Resume::Throw) {
-        reject_promise(agent, capability, value);
-        return *promise;
-    }
-    record.queue.push_back({how, value, capability});
-    if (record.state == Completed) {
-        drain_queue(agent, *generator, gc);
-    } else if (record.state == SuspendedStart || record.state == SuspendedYield) {
-        run_async_generator(agent, *generator, how, value, gc);
-    }
-    return *promise;
-}
-
-void async_generator_returned(Agent& agent, Object object, Value value, bool rejected, Gc gc) {
-    const Scoped<Value> generator(agent, object);
-    complete_step(agent, *generator, value, true, rejected, gc);
-    drain_queue(agent, *generator, gc);
-}
-
 ThrowOr<> end_async(Agent& agent, Value* place, Value result, bool rejects, Gc gc) {
     const bool first = !(agent.frame->entry & Frame::Resumed);
     if (place->tag() == Tag::AsyncGenerator) {
-        complete_step(agent, *place, result, true, rejects, gc);
-        record_of(agent, *place).suspended = {};
-        drain_queue(agent, *place, gc);
+        end_async_generator(agent, *place, result, rejects, gc);
     } else if (rejects) {
         reject_promise(agent, capability_of(Object(*place)), result);
     } else {

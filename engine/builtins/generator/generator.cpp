@@ -1,5 +1,5 @@
 // 27.3 to 27.7: generators, async generators and the prototypes of their functions. How they run on is in
-// engine/bytecode/suspension.cpp.
+// engine/bytecode/suspension.cpp and async_generators.cpp.
 
 #include "engine/execution/generator.h"
 
