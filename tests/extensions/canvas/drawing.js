@@ -154,11 +154,14 @@ checkPicture("clips lie inside each other and are saved", () => {
     context.restore();
     context.fillRect(0, 60, 100, 30);
 }, { "20,10": "none", "50,10": "red", "80,10": "none", "20,40": "red", "80,40": "none", "80,70": "red" });
-checkPicture("an even-odd clip", () => {
+checkPicture("a round clip within an even-odd one", () => {
     nested();
     context.clip("evenodd");
+    context.beginPath();
+    context.arc(50, 50, 35, 0, turn);
+    context.clip();
     context.fillRect(0, 0, 100, 100);
-}, { "20,20": "red", "50,50": "none" });
+}, { "15,15": "none", "50,20": "red", "50,50": "none" });
 checkPicture("a line is no clip", () => {
     context.moveTo(0, 0);
     context.lineTo(10, 10);

@@ -89,6 +89,7 @@ const site = "http://www.site.test/docs/x";
 table([
     [() => cookies(site, "a=1", 'b="2"')("http://deep.www.site.test/"), "a=1; b=2"],
     [() => cookies(site, "a=1")("http://site.test/"), null],
+    [() => cookies(site, "a=1")("http://other-www.site.test/"), null],
     [() => cookies(site, "a=1; Domain=.site.test")("http://other.site.test/"), "a=1"],
     [() => cookies(site, "a=1; Domain=test")("http://other.test/"), null],
     [() => cookies("http://1.2.3.4/", "a=1; Domain=3.4")("http://9.9.3.4/"), null],

@@ -40,6 +40,9 @@ for (const [value, type, read] of [
 // A row is an object, whatever its columns are called.
 check(() => asText(row(`SELECT 1 AS a, 'x' AS "q""uote", 9e999 AS big, 2 AS a, 3 AS __proto__`)),
     `{"a":2,"q\\"uote":"x","big":"∞","__proto__":3}`);
+// Iterated, it is a text.
+check(() => String([...db.prepare(`SELECT 1 AS a, 'x' AS "q""uote", 9e999 AS big, 2 AS a, x'00ff' AS bytes, NULL AS none`).iterate()]),
+    '{"q\\"uote": "x", "big": inf, "a": 2, "bytes": "[Blob: 2 bytes]", "none": null}');
 
 db.exec("CREATE TABLE items (id INTEGER PRIMARY KEY, name TEXT UNIQUE); -- and nothing else");
 const insert = db.prepare("INSERT INTO items (name) VALUES (:name)"), all = db.prepare("SELECT * FROM items;  -- all");

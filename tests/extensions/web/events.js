@@ -83,5 +83,7 @@ AbortSignal.any([AbortSignal.any([late.signal]), late.signal])
     .addEventListener("abort", event => reasons.push(event.target.reason));
 for (let i = 0; i < 20000; i++) AbortSignal.any([late.signal]);
 await new Promise(resolve => setTimeout(resolve));
+late.signal.addEventListener("abort", () => reasons.push("once"));
 late.abort("late");
-check(() => String(reasons), "late");
+late.abort("too late");
+check(() => String([reasons, late.signal.reason]), "once,late,late");

@@ -78,6 +78,7 @@ TEST(RegexMatch, captures) {
         {"\u017F|\u212A", "i", "sk", "none"},
         {"\u017F\u212A", "iu", "sk", "sk"},
         {"[\\w-]+", "iu", "\u017F-\u212A", "\u017F-\u212A"},
+        {"\\b.\\b", "iu", "\u212A", "\u212A"},
         {"\u0390", "i", "\u1FD3", "none"},
         {"\u0390\u03B0\uFB06", "iu", "\u1FD3\u1FE3\uFB05", "\u1FD3\u1FE3\uFB05"},
         {"\\u{10400}", "ui", "\U00010428", "\U00010428"},

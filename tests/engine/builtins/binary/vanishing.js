@@ -52,10 +52,10 @@ for (const C of constructors) {
     for (const [name, change] of Object.entries(changes)) {
       for (const operation of operations) {
         const buffer = new ArrayBuffer(8 + 62 * C.BYTES_PER_ELEMENT, { maxByteLength: 4096 });
-        const array = new C(buffer, 8, length);
+        const array = new C(buffer, 8, length), big = C === BigInt64Array;
+        array.fill(big ? 7n : 7);
         let left = 1;
         const now = () => { if (left-- > 0) change(buffer); };
-        const big = C === BigInt64Array;
         const at = Object.assign(value => ({
           valueOf: () => (now(), value),
           [Symbol.toPrimitive]: () => (now(), value),
@@ -68,6 +68,10 @@ for (const C of constructors) {
           if (!big) refused[error.message] = name;
         }
         for (let i = 0; i < array.length; i++) if (array[i] === undefined) throw new Error("a hole");
+        if (buffer.detached) continue;
+        const end = buffer.byteLength;
+        buffer.resize(Math.min(end + 64, 4096));
+        if (new Uint8Array(buffer, end).some(x => x !== 0)) throw new Error(`after ${name}, ${operation} writes behind the end`);
       }
     }
   }

@@ -75,6 +75,7 @@ check([
   [() => "I".toLocaleLowerCase("tr"), "i"],
   [() => "é\uD800".toUpperCase() === "É\uD800", true],
   [() => "\uFFFF".localeCompare(face), -1],
+  [() => "\uFFFF" > face && "\uD83D\uFFFF" > face, true],
   [() => "a".localeCompare("ab"), -1],
   [() => "e\u0301".normalize(), "é"],
   [() => "é".normalize("NFD").length, 2],
