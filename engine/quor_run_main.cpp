@@ -1,6 +1,6 @@
 // quor-run [SCRIPT ...] FILE: runs the scripts, then the file, with `print`, `limitMemory` and the `$262` of the public
 // ECMAScript conformance suite. The file is a module with --module, or when its name ends in .mjs; --strict makes it
-// strict. Status 1 when an error was thrown.
+// strict. Status 1 when an error was thrown, or the module waits for what never comes.
 
 #include <unistd.h>
 
@@ -290,7 +290,9 @@ ThrowOr<> run_module(TestHost& host, Agent& agent, Gc gc) {
     if (!result.is_object()) return result;
     const Scoped promise(agent, Index<PromiseHeapData>(result));
     TRY(host.run_jobs(agent, gc));
-    if (agent.heap[*promise].state == PromiseHeapData::Rejected) return agent.throw_value(agent.heap[*promise].result);
+    const PromiseHeapData& ended = agent.heap[*promise];
+    if (ended.state == PromiseHeapData::Rejected) return agent.throw_value(ended.result);
+    if (ended.state == PromiseHeapData::Pending) return agent.throw_type_error("the module waits for ever");
     return undefined;
 }
 

@@ -4,9 +4,8 @@
   tests/run.py BUILD [WORD]     WORD: only the scripts and pages whose path contains it
 
 A script test is a file tests/FOLDER/**/*.js, *.mjs, *.ts or *.tsx. Those below tests/engine/ run under quor-run, the others
-under `quillmere run`. It passes when it ends with status 0; with a file NAME.out beside it, standard output must
-equal that; with NAME.err, the status must be 1 and standard error equal that. Files below a folder `fixtures` are
-no tests.
+under `quillmere run`. It passes when it comes to its end, with status 0; with a file NAME.out beside it, standard output
+must equal that. Files below a folder `fixtures` are no tests.
 
 In a checked build the engine's tests run in stress mode: the collector runs every 31 instructions and moves all records.
 A test that takes too long there begins with "In stress mode every N instructions" or "Not in stress mode".
@@ -70,23 +69,24 @@ def check_format():
 
 def run_script(build, file):
     engine = file.startswith("tests/engine/")
-    command = [build / "quor-run"] if engine else [build / "quillmere", "run"]
     path = ROOT / file
-    expected_output, expected_error = path.with_suffix(".out"), path.with_suffix(".err")
-    environment = dict(os.environ)
+    command = [build / "quor-run", file] if engine else [build / "quillmere", "run", "tests/extensions/fixtures/to_the_end.js"]
+    environment = {**os.environ, "TEST_FILE": str(path)}
     if "checked" in build.name and engine:
         first_line = path.read_text().split("\n", 1)[0]
         wanted = re.search(r"stress mode every (\d+)", first_line)
         if "Not in stress mode" not in first_line:
             environment["QUOR_STRESS"] = wanted[1] if wanted else "31"
-    ending, output, error = run([*command, file], 600 if "checked" in build.name else 60, cwd=ROOT, env=environment)
-    if ending != ("status 1" if expected_error.exists() else "status 0"):
+    ending, output, error = run(command, 600 if "checked" in build.name else 60, cwd=ROOT, env=environment)
+    if ending == "status 0" and not engine and "This is the end of the test.\n" not in error:
+        ending = "waits for what never comes"
+    if ending != "status 0":
         return f"{ending}\n{output[-1000:]}{error[-3000:]}"
-    for found, wanted in ((output, expected_output), (error, expected_error)):
-        if wanted.exists() and found != wanted.read_text():
-            lines = (text.splitlines(keepends=True) for text in (wanted.read_text(), found))
-            difference = difflib.unified_diff(*lines, str(wanted.relative_to(ROOT)), "what it writes")
-            return "writes something else\n" + "".join(difference)[:3000]
+    expected = path.with_suffix(".out")
+    if expected.exists() and output != expected.read_text():
+        lines = (text.splitlines(keepends=True) for text in (expected.read_text(), output))
+        difference = difflib.unified_diff(*lines, str(expected.relative_to(ROOT)), "what it writes")
+        return "writes something else\n" + "".join(difference)[:3000]
     return None
 
 
@@ -102,6 +102,8 @@ def run_program(program):
 
 
 def main():
+    if len(sys.argv) < 2 or not (ROOT / sys.argv[1]).is_dir():
+        sys.exit(__doc__)
     build = ROOT / sys.argv[1]
     word = sys.argv[2] if len(sys.argv) > 2 else ""
     passed, failed = 0, []
