@@ -113,6 +113,8 @@ TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
     EXPECT_EQ(run("const bytes = await __quillmere__.fill_later(3); record(bytes.constructor.name + bytes)"),
               "Uint8Array7,7,7;");
     EXPECT_EQ(run("await 0; read_later('bad')"), "Runtime error: Unhandled promise rejection");
+    EXPECT_EQ(run("Promise.reject(1); for (const one of 'ab') Promise.reject(one).catch(record)"),
+              "Runtime error: Unhandled promise rejection");
     EXPECT_EQ(run("fill_memory().catch(record)"), "Cannot allocate memory (os error 12);");
     EXPECT_EQ(run(R"(
         record('first');

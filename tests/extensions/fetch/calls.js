@@ -11,7 +11,7 @@ const streamOf = (...chunks) => new ReadableStream({
     },
 });
 const failing = step => new ReadableStream({ [step]() { throw new RangeError("broken"); } });
-const part = "--b\r\nContent-Disposition: form-data; name=\"a\"\r\n\r\nx\r\n--b--\r\n";
+const part = "--b\r\nContent-Disposition: form-data; nickname=b; name=\"a\"\r\n\r\nx\r\n--b--\r\n";
 
 const calls = [
     () => H([["a", "b", "c"]]),

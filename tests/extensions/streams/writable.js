@@ -90,6 +90,18 @@ check(() => new ByteLengthQueuingStrategy({ highWaterMark: 1 }).size({ byteLengt
     await check(async () => (await reader.read()).value, object);
     await write;
 
+    // One chunk fills the readable side; the next waits until that is read.
+    const seen = [], full = new TransformStream({
+        transform(chunk, controller) {
+            seen.push(chunk);
+            controller.enqueue(chunk);
+        },
+    }, { highWaterMark: 3 }, { highWaterMark: 1 });
+    const fullWriter = full.writable.getWriter();
+    for (const chunk of "abc") fullWriter.write(chunk);
+    await settle();
+    check(() => seen.join(), "a");
+
     const log = [];
     const doubled = ReadableStream.from([1, 2, 3]).pipeThrough(new TransformStream({
         start(controller) { controller.enqueue("start"); },

@@ -40,3 +40,14 @@ while (ticks < 2) await sleep(1);
 check(() => events.join(), "zero with words,negative,text,fraction,tick,job,tick,job");
 check(() => setTimeout.length, 2);
 check(() => Object.keys(globalThis).includes("setTimeout"), false);
+
+// An interval doesn't make up for the ticks that it has missed.
+let late = 0;
+await new Promise(resolve => {
+    const interval = setInterval(() => {
+        if (++late > 1) return;
+        for (const start = Date.now(); Date.now() < start + 50;) {}
+        setTimeout(() => resolve(clearInterval(interval)), 0);
+    }, 1);
+});
+check(() => late, 2);
