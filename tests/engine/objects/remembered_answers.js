@@ -109,8 +109,8 @@ function change(object, key) {
     } else if (common) {
         return;
     } else if (what < 15) {
-        const dictionary = { first: 1, [key]: 2 };  // its shape is its own already
-        delete dictionary.first;
+        const dictionary = { [key]: 2 };  // with so many keys, its shape is its own already
+        for (let i = 0; i < 70; ++i) dictionary[`many ${i}`] = i;
         const prototype = random(4) ? pick(objects) : pick([null, dictionary]);
         if (isAbove(object, prototype)) return;
         if (prototype) checkWrite(prototype, key, () => 1, sites.get(key).put);
