@@ -54,6 +54,9 @@ const cases = [
     [`const o = { toJSON: () => [o] }; JSON.stringify(o)`, "throws Maximum call stack size exceeded"],
     [`Object.prototype.toJSON = () => 5; const text = JSON.stringify({ a: 1 }); delete Object.prototype.toJSON;
       text + JSON.stringify({ a: 1 })`, '5{"a":1}'],
+    [`Array.prototype.toJSON = () => 5; const text = JSON.stringify({ a: [1] }); delete Array.prototype.toJSON;
+      text + JSON.stringify([1])`, '{"a":5}[1]'],
+    [`JSON.stringify([1, 2].map(i => ({ toJSON() { $262.gc(); return { ["k" + i]: i }; } })))`, '[{"k1":1},{"k2":2}]'],
 ];
 
 const brackets = (text => { for (let i = 0; i < 21; i++) text += text; return text; })("[[[[[");

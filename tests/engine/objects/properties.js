@@ -84,7 +84,7 @@ Object.defineProperty(stuck, 2, { configurable: false });
 stuck.length = 0;
 show("with a fixed element", () => describe(stuck));
 const odd = [];
-odd["01"] = odd[4294967295] = odd[-1] = odd[1.5] = 1;
+odd["01"] = odd["-0"] = odd[4294967295] = odd[-1] = odd[1.5] = 1;
 show("keys that are no indexes", () => odd.length + " " + keys(odd));
 show("length from an object", () => {
     let asked = 0;
