@@ -30,8 +30,7 @@ export const ioError = error => {
 };
 
 /// The same bytes as an array that covers its whole buffer: the data itself or a copy.
-export const exactBytes = data =>
-    data.byteOffset === 0 && data.byteLength === data.buffer.byteLength ? data : data.slice();
+export const exactBytes = data => data.byteLength === data.buffer.byteLength ? data : data.slice();
 
 /// Lets `using` close the objects of a class, once the language has that.
 export const disposable = klass => {
