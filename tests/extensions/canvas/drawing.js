@@ -34,10 +34,10 @@ checkPicture("a ring", () => {
     context.fill();
 }, { "50,20": "red", "50,50": "none", "80,50": "red" });
 checkPicture("a round rectangle that turns the other way round", () => {
-    context.roundRect(10, 10, 80, 80, 5);
+    context.roundRect(10, 10, 80, 80, [5, 30, 5]);
     context.roundRect(70, 30, -40, 40, 5);
     context.fill();
-}, { "50,20": "red", "50,50": "none", "80,50": "red" });
+}, { "50,20": "red", "50,50": "none", "80,50": "red", "87,13": "none", "13,87": "none" });
 checkPicture("a slice", () => {
     context.lineTo(50, 50);
     context.arc(50, 50, 40, 0, turn / 4);

@@ -169,7 +169,7 @@ const ask = async (path, init) => {
 };
 await check(() => ask("/", { headers: { "X-A": "b" } }), `GET / HTTP/1.1|${host}|X-A: b|Accept: */*|${agent}|Connection: keep-alive||`);
 // A length that doesn't fit would let the server take what follows for another request.
-await check(() => ask("/", { mode: "no-cors", headers: { "Content-Length": "9", Host: "other" } }),
+await check(() => ask("/", { mode: "no-cors", headers: { "Content-Length": "9", "Transfer-Encoding": "chunked", Host: "other" } }),
     `GET / HTTP/1.1|${host}|Accept: */*|${agent}|Connection: keep-alive||`);
 await check(() => ask("/see-other", { method: "POST", body: "abc" }),
     `POST /see-other HTTP/1.1|${host}|Content-Type: text/plain;charset=UTF-8|Accept: */*|${agent}|Content-Length: 3|Connection: close||abc`

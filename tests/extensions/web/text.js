@@ -29,6 +29,11 @@ for (const [label, name] of [["utf8", "UTF-8"], ["utf-16", "UTF-16LE"], ["utf-16
     check(() => fatal.decode(bytes), `TypeError: The encoded data was not valid ${name}`);
 }
 
+// What is invalid ends the text.
+const strict = new TextDecoder("utf-8", { fatal: true });
+check(() => strict.decode(new Uint8Array([0xFF]), { stream: true }), "TypeError: The encoded data was not valid UTF-8");
+check(() => strict.decode(new Uint8Array([0x61])), "a");
+
 // Pieces that end within characters; a mark counts only at the start of the whole.
 const pieces = new TextDecoder(), whole = encoder.encode("\uFEFF\u20AC\uFEFF\u{1F600}");
 let text = "";

@@ -16,7 +16,7 @@ check(() => new Worker("a.js"), 'TypeError: Quillmere only supports module worke
 check(() => new Worker("http://127.0.0.1/a.js", { type: "module" }),
     "TypeError: Quillmere workers do not support HTTP(S) script URLs yet - use a local file path or file:// URL");
 
-const worker = start("echo.js", { name: "Ada" });
+const worker = start("%65cho.js", { name: "Ada" });  // in a URL, any letter may be written so
 await check(() => ask(worker, "who"), ["Ada", true, true]);
 
 // Values arrive as structuredClone copies them, whichever way they take.
