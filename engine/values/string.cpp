@@ -207,40 +207,17 @@ ThrowOr<String> join_pair(Agent& agent, const String& left, const String& right)
     return concat(agent, TRY(concat(agent, front, String(pair))), back);
 }
 
-}
-
-ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
+/// left + right in a block. Where one side ends (or begins) the text in use of its own, the other side is written behind
+/// (or before) it.
+String concat_in_block(Agent& agent, const String& left, const String& right) {
     const std::string_view a = text_of(agent, left), b = text_of(agent, right);
-    if (a.empty()) return right;
-    if (b.empty()) return left;
-    const std::size_t total = a.size() + b.size();
-    if (total > max_string_bytes) [[unlikely]]
-        return agent.throw_allocation_exception();
-    if (joins_surrogates(a, b)) [[unlikely]]
-        return join_pair(agent, left, right);
-    char* data;
-    if (total <= stored_bytes) {
-        if (total <= String::max_inline_bytes) {
-            char joined[String::max_inline_bytes];
-            std::memcpy(joined, a.data(), a.size());
-            std::memcpy(joined + a.size(), b.data(), b.size());
-            return String(std::string_view(joined, total));
-        }
-        const std::size_t units = utf16_length(agent, left) + utf16_length(agent, right);
-        // Making the record moves no other one, but the bytes of inline strings lie in `left` and `right` themselves.
-        const String string = make_blank_string(agent, total, units, data);
-        std::memcpy(data, a.data(), a.size());
-        std::memcpy(data + a.size(), b.data(), b.size());
-        return string;
-    }
-    // Where one side ends (or begins) the text in use of its block, the other side is written behind (or before) it.
     const auto block_of = [&](const String& string) {
         return string.is_inline() || agent.heap[Index<StringHeapData>(string)].bytes <= stored_bytes
                    ? nullptr
                    : agent.heap[Index<StringHeapData>(string)].block;
     };
     StringHeapData record;
-    record.bytes = static_cast<std::uint32_t>(total);
+    record.bytes = static_cast<std::uint32_t>(a.size() + b.size());
     record.units = utf16_length(agent, left) + utf16_length(agent, right);
     TextBlock* block = block_of(left);
     if (block && a.data() + a.size() == block->data + block->end && block->capacity - block->end >= b.size()) {
@@ -257,7 +234,8 @@ ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
         const bool prepends = a.size() < b.size();
         const TextBlock* const old = block_of(prepends ? right : left);
         const bool grows_at_both = old && (prepends ? old->end < old->capacity : old->begin > 0);
-        const auto capacity = static_cast<std::uint32_t>(std::min<std::size_t>(total * 2, max_string_bytes));
+        const auto capacity =
+            static_cast<std::uint32_t>(std::min<std::size_t>(std::size_t{record.bytes} * 2, max_string_bytes));
         const std::uint32_t room = capacity - record.bytes;
         block = make_block(agent.heap, capacity);
         block->begin = grows_at_both ? room / 2 : prepends ? room : 0;
@@ -269,6 +247,27 @@ ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
     record.block = block;
     ++block->owners;
     return String(agent.heap.make(std::move(record)).word());
+}
+
+}
+
+ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
+    const std::string_view a = text_of(agent, left), b = text_of(agent, right);
+    if (a.empty()) return right;
+    if (b.empty()) return left;
+    const std::size_t total = a.size() + b.size();
+    if (total > max_string_bytes) [[unlikely]]
+        return agent.throw_allocation_exception();
+    if (joins_surrogates(a, b)) [[unlikely]]
+        return join_pair(agent, left, right);
+    if (total > stored_bytes) return concat_in_block(agent, left, right);
+    // Making the record moves no other one, and the bytes of inline strings lie in `left` and `right` themselves.
+    const std::size_t units =
+        total <= String::max_inline_bytes ? 0 : utf16_length(agent, left) + utf16_length(agent, right);
+    return make_string_of(agent, total, units, [&](char* place) {
+        std::memcpy(place, a.data(), a.size());
+        std::memcpy(place + a.size(), b.data(), b.size());
+    });
 }
 
 std::optional<std::int64_t> parse_integer_key(std::string_view text) {
