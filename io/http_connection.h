@@ -29,7 +29,7 @@ public:
     /// The next request, whole; none when the peer has ended, or sent what has to be refused. That is also a long one
     /// while all that are still arriving in this process take more than `most_in_all` bytes.
     Async<Io<std::optional<HttpRequestMessage>>> next_request(std::size_t most_in_all);
-    /// Whether it is a server's, and whether that waits for a head.
+    /// Whether the peer is a client, and whether this end waits for the head of its request.
     bool has_client = false, awaits_head = false;
 
     // --- Clients

@@ -23,7 +23,7 @@ constexpr std::size_t page = 4 << 10, huge_page = 2 << 20;
 
 constexpr int readable = PROT_READ | PROT_WRITE, lazy = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
 
-/// Pieces of equal size out of larger ones; zeroed.
+/// Hands out zeroed pieces of larger ones; what is given back serves those who want as much again.
 class Pieces {
 public:
     /// Null: the system refuses.
