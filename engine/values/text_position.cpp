@@ -91,6 +91,15 @@ Place nearest_mark(const Marked& marked, std::size_t unit) {
     return {marked.unit(mark), marked.offset(mark)};
 }
 
+/// Moves back to the start of the nearest code point that doesn't begin behind a unit.
+void walk_back(std::string_view text, Place& place, std::size_t unit) {
+    while (place.unit > unit) {
+        do --place.offset;
+        while (is_continuation(text, place.offset));
+        place.unit -= static_cast<unsigned char>(text[place.offset]) >= 0xF0 ? 2 : 1;
+    }
+}
+
 /// Moves on to the start of the code point that holds a unit, or to the end of the text.
 void walk(std::string_view text, Place& place, std::size_t unit) {
     while (place.unit + 8 <= unit && place.offset + 8 <= text.size()) {
@@ -120,8 +129,10 @@ Place find(const Agent& agent, const String& string, std::string_view text, std:
     }
     const TextBlock& block = *agent.heap[Index<StringHeapData>(string)].block;
     const auto start = static_cast<std::uint32_t>(text.data() - block.data);
-    const bool is_near = marks->text == start && unit >= marks->unit && unit - marks->unit < distance;
+    const bool is_near = marks->text == start && marks->offset <= text.size() && unit + distance / 4 > marks->unit &&
+                         unit < marks->unit + distance;
     place = is_near ? Place{marks->unit, marks->offset} : nearest_mark(Marked(block, text), unit);
+    walk_back(text, place, unit);
     walk(text, place, unit);
     marks->text = start;
     marks->unit = static_cast<std::uint32_t>(place.unit), marks->offset = static_cast<std::uint32_t>(place.offset);

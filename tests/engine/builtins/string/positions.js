@@ -31,4 +31,9 @@ for (let round = 0; round < 40; round++) {
     }
     for (let i = 0; i < text.length; i++) check(text.charCodeAt(i), units[i], "in order");
     for (let i = text.length; i-- > 0;) check(text.charCodeAt(i), units[i], "backwards");
+    const front = text.slice(0, -3);  // lies in the memory of the whole
+    for (let i = front.length; i-- > 0;) {
+        check(text.charCodeAt(i + 3), units[i + 3], "three further");
+        check(front.charCodeAt(i), units[i], "backwards in a part");
+    }
 }
