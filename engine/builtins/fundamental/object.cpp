@@ -29,19 +29,25 @@ Threw throw_for_value(Agent& agent, Value value, std::string_view message) {
 
 // --- Copying and defining
 
-/// Copies a plain object into an empty one. False: nothing is done yet.
+/// Copies a plain object into another. False: nothing is done yet.
 bool assign_at_once(Agent& agent, Object to, Object from) {
     if (to.tag() != Tag::Object || from.tag() != Tag::Object) return false;
     const Heap& heap = agent.heap;
     const Index<ObjectRecord> target(to), source(from);
     const ObjectShape &old = heap[heap[target].shape], &shape = heap[heap[source].shape];
-    if (old.length || shape.own || !shape.length) return false;
-    // A setter or a read-only property of a prototype would have its say.
-    for (std::uint32_t i = 0; old.prototype && i < shape.length; ++i) {
-        const PropertyKey key = heap[shape.keys].keys[i];
-        if (lookup_known(agent, Object(old.prototype), key).kind != PropertySlot::Absent) return false;
+    if (!old.extensible || !shape.length) return false;
+    const KeyList& list = heap[shape.keys];
+    for (std::uint32_t i = 0; i < shape.length; ++i) {
+        const PropertyKey key = list.keys[i];
+        const auto place = old.length ? position_of(heap, heap[target].shape, key) : std::nullopt;
+        if (list.attributes[i] & IsAccessor) return false;
+        if (place && attributes_at(heap, heap[target].shape, *place) != AllAttributes) return false;
+        // A setter or a read-only property of a prototype would have its say.
+        if (!place && key && old.prototype &&
+            lookup_known(agent, Object(old.prototype), key).kind != PropertySlot::Absent)
+            return false;
     }
-    return copy_all(agent, target, source);
+    return copy_all(agent, target, source) || copy_plain(agent, target, source, {});
 }
 
 /// 20.1.2.1 Object.assign ( target, ...sources )

@@ -21,6 +21,8 @@ const cases = [
         [[{ y: 2 }, { x: 1, y: 2 }], 1]],
     [`const a = { x: 1 }, b = Object.assign({}, a), c = { ...a }; b.x = 2; c.x = 3; [a, b, c]`, [{ x: 1 }, { x: 2 }, { x: 3 }]],
     [`Object.assign(Object.freeze({ a: 1 }), { a: 2 })`, "throws Could not set property 'a'."],
+    [`const seen = [], to = Object.create({ set x(value) { seen.push(value); } }, { y: { value: 1, writable: true } });
+      Object.assign(to, { y: 2, x: 3, z: 4 }, { z: 5, w: 6 }); [seen, to.y, { ...to }]`, [[3], 2, { z: 5, w: 6 }]],
     [`Object.getOwnPropertyNames(["x", "y"])`, ["0", "1", "length"]],
     [`Object.keys({ b: 1, 2: 1, a: 1, 1: 1, [Symbol()]: 1 })`, ["1", "2", "b", "a"]],
     [`const o = { a: 1, get b() { delete o.c; return 2; }, c: 3, d: 4 }; Object.values(o)`, [1, 2, 4]],
