@@ -90,11 +90,35 @@ void become_dictionary(Agent& agent, Object array) {
     record.dictionary = true, record.sealed = record.frozen = false;
 }
 
+/// Takes the elements back once they are many for the length: one that is filled from its end, or here and there.
+void leave_dictionary(Agent& agent, Object array) {
+    Heap& heap = agent.heap;
+    ArrayHeapData& record = edit(agent, array);
+    const Index<ObjectRecord> backing = record.backing_object;
+    const ObjectShape& shape = heap[heap[backing].shape];
+    if (!std::has_single_bit(shape.length) || shape.length - shape.deleted < record.length / 8) return;  // seldom looks
+    const KeyList& list = heap[shape.keys];
+    for (std::uint32_t i = 0; i < shape.length; ++i) {
+        if (list.keys[i].is_array_index() && list.attributes[i] != AllAttributes) record.sparse = false;
+    }
+    if (!record.sparse) return;
+    reserve(heap, record, record.length);
+    for (std::uint32_t i = shape.length; i-- > 0;) {
+        if (i >= list.keys.size() || !list.keys[i].is_array_index()) continue;
+        const auto index = static_cast<std::uint32_t>(list.keys[i].as_integer());
+        record.elements[index] = heap.slots[heap[backing].slots][i];
+        record.stored = std::max(record.stored, index + 1);
+        remove_property(agent, backing, i);
+    }
+    record.dictionary = record.sparse = false, record.maybe_holes = true;
+}
+
 /// Gives a dense Array a plain element; it may become a dictionary.
 ThrowOr<void> put_element(Agent& agent, Object array, std::uint32_t index, Value value) {
     ArrayHeapData& record = edit(agent, array);
     if (index >= record.capacity && !stays_dense(record, index)) {
         become_dictionary(agent, array);
+        record.sparse = true;
         add_property(agent, record.backing_object, PropertyKey::integer(index), value, AllAttributes);
     } else {
         reserve(agent.heap, record, std::size_t{index} + 1);
@@ -191,6 +215,7 @@ ThrowOr<std::optional<bool>> define(Agent& agent, Object array, PropertyKey key,
     }
     const bool defined = define_stored(agent, record.backing_object, key, descriptor);
     if (defined) record.length = std::max(record.length, index + 1);
+    if (record.sparse) leave_dictionary(agent, array);
     return std::optional(defined);
 }
 

@@ -20,6 +20,7 @@ struct ArrayHeapData {
     std::uint32_t capacity = 0;  // slots from `elements` on; those from `stored` on are holes
     Slots slots;                 // owns the memory
     bool dictionary : 1 = false;
+    bool sparse : 1 = false;  // a dictionary only because its elements were few for the length
     bool length_writable : 1 = true;
     bool extensible : 1 = true;
     bool sealed : 1 = false;
