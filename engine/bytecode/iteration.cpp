@@ -95,7 +95,8 @@ Value next_with_keys(const Agent& agent, Value prototype) {
 /// Appends an object's keys to those of the objects before it, except what these have too.
 ThrowOr<void> add_keys(Agent& agent, Value* record, Gc gc) {
     std::vector<PropertyKey> keys = TRY(own_property_keys(agent, Object(record[0]), gc));
-    const std::span<const Value> known = plain_slots(agent, Object(record[1]));
+    const std::span<const Value> known =
+        record[1].is_undefined() ? std::span<const Value>() : plain_slots(agent, Object(record[1]));
     if (known.empty()) {
         std::erase_if(keys, [](PropertyKey key) { return key.is_symbol(); });
         std::vector<Value> values(keys.size());
@@ -126,6 +127,12 @@ ThrowOr<> next_key(Agent& agent, Value* record, Gc gc) {
         }
         record[2] = Value::integer(static_cast<std::int64_t>(index) + 1);
         const PropertyKey key(keys[index]);
+        if (record[0].is_ordinary_object()) {  // most keys stand in the shape as they do here
+            const ObjectShape& shape = agent.heap[agent.heap[Index<ObjectRecord>(record[0])].shape];
+            if (index < shape.length && agent.heap[shape.keys].keys[index] == key &&
+                agent.heap[shape.keys].attributes[index] & Enumerable)
+                return key_text(agent, key);
+        }
         const PropertySlot slot = lookup_own(agent, Object(record[0]), key);
         bool exists = slot.kind != PropertySlot::Absent, enumerable = slot.attributes & Enumerable;
         if (slot.kind == PropertySlot::Exotic) {
@@ -144,7 +151,7 @@ ThrowOr<void> begin_enumeration(Agent& agent, Value* record, Value value, Gc gc)
     begin(record, undefined, undefined, spent);
     if (value.is_nullish()) return {};
     const Object object = TRY(ToObject(agent, value));
-    begin(record, object, create_array(agent), Value::integer(0));
+    begin(record, object, undefined, Value::integer(0));
     return add_keys(agent, record, gc);
 }
 
