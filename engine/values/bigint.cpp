@@ -14,7 +14,46 @@ static_assert(sizeof(mp_limb_t) == 8 && GMP_NAIL_BITS == 0);
 
 namespace {
 
-using Limbs = std::vector<std::uint64_t>;  // lowest first, no leading zeros
+/// The limbs of a result, lowest first: zeroed slots of the heap, which take much less time than malloc().
+class Limbs {
+public:
+    Limbs(Agent& agent, std::size_t size)
+        : heap_(&agent.heap), slots_(heap_->make_slots(std::max(size, 1uz))), size_(size) {
+        data_ = reinterpret_cast<std::uint64_t*>(heap_->slots[slots_]);
+    }
+    Limbs(Agent& agent, std::span<const std::uint64_t> limbs, std::size_t size) : Limbs(agent, size) {
+        std::ranges::copy(limbs.first(std::min(limbs.size(), size)), data_);
+    }
+    Limbs(Limbs&& other) noexcept { *this = std::move(other); }
+    Limbs& operator=(Limbs&& other) noexcept {
+        std::swap(heap_, other.heap_), std::swap(slots_, other.slots_);
+        std::swap(data_, other.data_), std::swap(size_, other.size_);
+        return *this;
+    }
+    ~Limbs() {
+        if (slots_.is_large()) heap_->slots.release(slots_);
+    }
+
+    std::uint64_t* data() const { return data_; }
+    std::size_t size() const { return size_; }
+    std::uint64_t& operator[](std::size_t i) const { return data_[i]; }
+    std::uint64_t& back() const { return data_[size_ - 1]; }
+    operator std::span<const std::uint64_t>() const { return {data_, size_}; }
+
+    /// Forgets leading zeros, and all but the first `count`.
+    void trim(std::size_t count = ~std::size_t{0}) {
+        size_ = std::min(size_, count);
+        while (size_ && !data_[size_ - 1]) --size_;
+    }
+    /// For the record that keeps them.
+    Slots take() { return std::exchange(slots_, {}); }
+
+private:
+    Heap* heap_ = nullptr;
+    Slots slots_;
+    std::uint64_t* data_ = nullptr;
+    std::size_t size_ = 0;
+};
 
 /// GMP takes memory to multiply and divide. Left alone it ends the process where there is none.
 void* resize(void* memory, std::size_t, std::size_t bytes) {
@@ -34,10 +73,6 @@ Value inline_bigint(std::int64_t value) {
 std::int64_t inline_value(Value value) { return static_cast<std::int64_t>(value.bits()) >> 8; }
 bool is_inline(Value value) { return value.tag() == Tag::SmallBigInt; }
 
-void trim(Limbs& limbs) {
-    while (!limbs.empty() && limbs.back() == 0) limbs.pop_back();
-}
-
 Value make(Agent& agent, std::uint64_t low, std::uint64_t high, bool negative) {
     if (high == 0 && low <= std::uint64_t(largest_inline) + negative) {
         const auto magnitude = static_cast<std::int64_t>(low);
@@ -50,13 +85,14 @@ Value make(Agent& agent, std::uint64_t low, std::uint64_t high, bool negative) {
     return Value(made.word());
 }
 Value make(Agent& agent, Limbs limbs, bool negative) {
-    trim(limbs);
-    if (limbs.size() <= 2) {
-        limbs.resize(2);
-        return make(agent, limbs[0], limbs[1], negative);
-    }
-    agent.heap.charge(limbs.size() * 8);
-    return Value(agent.heap.make(BigIntHeapData{{}, std::move(limbs), negative}).word());
+    limbs.trim();
+    const std::size_t size = limbs.size();
+    if (size <= 2) return make(agent, size ? limbs[0] : 0, size == 2 ? limbs[1] : 0, negative);
+    const auto made = agent.heap.make_empty<BigIntHeapData>();
+    BigIntHeapData& record = agent.heap.edit(made);
+    record.far = limbs.data(), record.size = static_cast<std::uint32_t>(size), record.slots = limbs.take();
+    record.negative = negative;
+    return Value(made.word());
 }
 
 /// Sign and magnitude of any BigInt: a view of the record, or one limb of its own. Good while no record is freed.
@@ -91,7 +127,7 @@ private:
 std::optional<__int128> small_value(const Heap& heap, Value value) {
     if (is_inline(value)) return inline_value(value);
     const BigIntHeapData& record = heap[Index<BigIntHeapData>(value)];
-    if (!record.far.empty() || record.near[1] >> 63) return {};
+    if (record.far || record.near[1] >> 63) return {};
     const auto magnitude = static_cast<__int128>(record.near[1]) << 64 | record.near[0];
     return record.negative ? -magnitude : magnitude;
 }
@@ -118,8 +154,8 @@ ThrowOr<> add_signed(Agent& agent, Value left, Value right, bool subtract) {
     const bool swapped = compare(a, b) < 0;
     const Magnitude &longer = swapped ? b : a, &shorter = swapped ? a : b;
     const bool negative = swapped ? b_negative : a.negative;
-    Limbs result(longer.size() + 1);
     if (longer.size() == 0) return inline_bigint(0);
+    Limbs result(agent, longer.size() + 1);
     if (a.negative == b_negative) {
         if (std::max(a.bits(), b.bits()) >= max_bigint_bits) return too_large(agent);
         result.back() = shorter.size()
@@ -133,34 +169,22 @@ ThrowOr<> add_signed(Agent& agent, Value left, Value right, bool subtract) {
     return make(agent, std::move(result), negative);
 }
 
-/// Quotient and remainder of the magnitudes; the divisor is not 0.
-void divide_magnitudes(const Magnitude& a, const Magnitude& b, Limbs& quotient, Limbs& remainder) {
-    if (compare(a, b) < 0) {
-        remainder.assign(a.limbs.begin(), a.limbs.end());
-        return;
-    }
-    quotient.resize(a.size() - b.size() + 1);
-    remainder.resize(b.size());
-    mpn_tdiv_qr(quotient.data(), remainder.data(), 0, a.data(), a.size(), b.data(), b.size());
-}
-
-Limbs multiply_magnitudes(std::span<const std::uint64_t> a, std::span<const std::uint64_t> b) {
+Limbs multiply_magnitudes(Agent& agent, std::span<const std::uint64_t> a, std::span<const std::uint64_t> b) {
     if (a.size() < b.size()) std::swap(a, b);
-    Limbs product(a.size() + b.size());
+    Limbs product(agent, a.size() + b.size());
     if (!b.empty()) mpn_mul(product.data(), a.data(), a.size(), b.data(), b.size());
-    trim(product);
+    product.trim();
     return product;
 }
 
 /// The value's two's complement in `count` limbs, and back.
-Limbs to_complement(const Magnitude& value, std::size_t count) {
-    Limbs limbs(value.limbs.begin(), value.limbs.begin() + std::min(value.size(), count));
-    limbs.resize(count);
+Limbs to_complement(Agent& agent, const Magnitude& value, std::size_t count) {
+    Limbs limbs(agent, value.limbs, count);
     if (value.negative) mpn_neg(limbs.data(), limbs.data(), count);
     return limbs;
 }
 Value from_complement(Agent& agent, Limbs limbs) {
-    const bool negative = !limbs.empty() && limbs.back() >> 63;
+    const bool negative = limbs.back() >> 63;
     if (negative) mpn_neg(limbs.data(), limbs.data(), limbs.size());
     return make(agent, std::move(limbs), negative);
 }
@@ -170,8 +194,8 @@ Value bitwise(Agent& agent, Value left, Value right, auto&& combine) {
     if (small_left && small_right) return from(agent, __int128{combine(*small_left, *small_right)});
     const Magnitude a(agent.heap, left), b(agent.heap, right);
     const std::size_t count = std::max(a.size(), b.size()) + 1;
-    Limbs result = to_complement(a, count);
-    const Limbs other = to_complement(b, count);
+    Limbs result = to_complement(agent, a, count);
+    const Limbs other = to_complement(agent, b, count);
     for (std::size_t i = 0; i < count; ++i) result[i] = combine(result[i], other[i]);
     return from_complement(agent, std::move(result));
 }
@@ -190,7 +214,7 @@ ThrowOr<> shift(Agent& agent, Value value, Value count, bool left) {
     if (a.size() == 0 || distance == 0) return value;
     if (distance > 0) {
         if (a.bits() + distance > max_bigint_bits) return too_large(agent);
-        Limbs result(a.size() + distance / 64 + 1);
+        Limbs result(agent, a.size() + distance / 64 + 1);
         mp_limb_t* at = result.data() + distance / 64;
         if (distance % 64) {
             at[a.size()] = mpn_lshift(at, a.data(), a.size(), distance % 64);
@@ -201,7 +225,7 @@ ThrowOr<> shift(Agent& agent, Value value, Value count, bool left) {
     }
     const std::size_t down = -distance, whole = down / 64;
     if (down >= a.bits()) return inline_bigint(a.negative ? -1 : 0);
-    Limbs result(a.size() - whole + 1);
+    Limbs result(agent, a.size() - whole + 1);
     bool lost = false;  // negative numbers round towards -infinity
     for (std::size_t i = 0; i < whole; ++i) lost |= a.limbs[i] != 0;
     if (down % 64) {
@@ -226,7 +250,7 @@ ThrowOr<> truncate(Agent& agent, double bits, Value value, bool is_signed) {
     if (bits > static_cast<double>(a.bits()) + 1 && (is_signed || !a.negative)) return value;
     if (bits > static_cast<double>(max_bigint_bits)) return too_large(agent);
     const auto width = static_cast<std::size_t>(bits);
-    Limbs limbs = to_complement(a, width / 64 + 1);
+    Limbs limbs = to_complement(agent, a, width / 64 + 1);
     limbs.back() &= (std::uint64_t{1} << width % 64) - 1;
     const bool negative = is_signed && limbs[(width - 1) / 64] >> (width - 1) % 64 & 1;
     if (negative) limbs.back() |= ~std::uint64_t{0} << width % 64;
@@ -249,7 +273,7 @@ Value from_double(Agent& agent, double value) {
     if (std::abs(value) < 0x1p62) return from(agent, static_cast<std::int64_t>(value));
     int exponent;
     const auto significand = static_cast<std::uint64_t>(std::ldexp(std::frexp(std::abs(value), &exponent), 64));
-    Limbs limbs((exponent + 63) / 64 + 1);
+    Limbs limbs(agent, (exponent + 63) / 64 + 1);
     const int low = exponent - 64;  // of the significand's lowest bit; at least -1
     if (low < 0) return make(agent, significand >> -low, 0, value < 0);
     limbs[low / 64] = significand << low % 64;
@@ -268,9 +292,8 @@ std::optional<Value> parse(Agent& agent, std::string_view digits, int radix) {
     if (values.empty()) return std::nullopt;
     values.erase(0, std::min(values.find_first_not_of('\0'), values.size()));
     if (values.empty()) return inline_bigint(0);
-    Limbs limbs(values.size() * std::bit_width(unsigned(radix)) / 64 + 2);
-    limbs.resize(
-        mpn_set_str(limbs.data(), reinterpret_cast<const unsigned char*>(values.data()), values.size(), radix));
+    Limbs limbs(agent, values.size() * std::bit_width(unsigned(radix)) / 64 + 2);
+    limbs.trim(mpn_set_str(limbs.data(), reinterpret_cast<const unsigned char*>(values.data()), values.size(), radix));
     return make(agent, std::move(limbs), false);
 }
 
@@ -290,7 +313,7 @@ std::optional<Value> from_text(Agent& agent, std::string_view text) {
 std::string to_text(const Agent& agent, Value value, int radix) {
     const Magnitude a(agent.heap, value);
     if (a.size() == 0) return "0";
-    Limbs copy(a.limbs.begin(), a.limbs.end());  // mpn_get_str destroys it
+    std::vector copy(a.limbs.begin(), a.limbs.end());  // mpn_get_str destroys it
     copy.push_back(0);
     std::string text(a.bits() / (std::bit_width(unsigned(radix)) - 1) + 2, '\0');
     text.resize(mpn_get_str(reinterpret_cast<unsigned char*>(text.data()), radix, copy.data(), a.size()));
@@ -363,19 +386,37 @@ ThrowOr<> subtract(Agent& agent, Value left, Value right) {
     return add_signed(agent, left, right, true);
 }
 
+namespace {
+
+// Out of line, so that small numbers take no time for them.
+[[gnu::noinline]] ThrowOr<> multiply_long(Agent& agent, Value left, Value right) {
+    const Magnitude a(agent.heap, left), b(agent.heap, right);
+    if (a.bits() + b.bits() > max_bigint_bits) return too_large(agent);
+    return make(agent, multiply_magnitudes(agent, a.limbs, b.limbs), a.negative != b.negative);
+}
+
+enum class Division : std::uint8_t { Quotient, Remainder };
+[[gnu::noinline]] Value divide_long(Agent& agent, Value left, Value right, Division wanted) {
+    const Magnitude a(agent.heap, left), b(agent.heap, right);
+    if (compare(a, b) < 0) return wanted == Division::Quotient ? inline_bigint(0) : left;
+    Limbs quotient(agent, a.size() - b.size() + 1), rest(agent, b.size());
+    mpn_tdiv_qr(quotient.data(), rest.data(), 0, a.data(), a.size(), b.data(), b.size());
+    return wanted == Division::Quotient ? make(agent, std::move(quotient), a.negative != b.negative)
+                                        : make(agent, std::move(rest), a.negative);
+}
+
+}
+
 ThrowOr<> multiply(Agent& agent, Value left, Value right) {
     if (is_inline(left) && is_inline(right))
         return from(agent, static_cast<__int128>(inline_value(left)) * inline_value(right));
     const auto overflows = [](__int128 a, __int128 b, __int128* all) { return __builtin_mul_overflow(a, b, all); };
     if (const auto small = calculate_small(agent, left, right, overflows)) return *small;
-    const Magnitude a(agent.heap, left), b(agent.heap, right);
-    if (a.bits() + b.bits() > max_bigint_bits) return too_large(agent);
-    return make(agent, multiply_magnitudes(a.limbs, b.limbs), a.negative != b.negative);
+    return multiply_long(agent, left, right);
 }
 
 namespace {
 
-enum class Division : std::uint8_t { Quotient, Remainder };
 template <Division wanted>
 ThrowOr<> divide(Agent& agent, Value left, Value right) {
     constexpr bool quotient_wanted = wanted == Division::Quotient;
@@ -387,11 +428,7 @@ ThrowOr<> divide(Agent& agent, Value left, Value right) {
         return false;
     };
     if (const auto small = calculate_small(agent, left, right, overflows)) return *small;
-    const Magnitude a(agent.heap, left), b(agent.heap, right);
-    Limbs quotient, rest;
-    divide_magnitudes(a, b, quotient, rest);
-    return quotient_wanted ? make(agent, std::move(quotient), a.negative != b.negative)
-                           : make(agent, std::move(rest), a.negative);
+    return divide_long(agent, left, right, wanted);
 }
 
 }
@@ -409,11 +446,12 @@ ThrowOr<> exponentiate(Agent& agent, Value left, Value right) {
     if (power.bits() > 32) return agent.throw_range_error("exponent over bounds");
     const std::uint64_t exponent = power.limbs[0];
     if ((base.bits() - 1) * exponent >= max_bigint_bits) return too_large(agent);
-    Limbs result{1}, square(base.limbs.begin(), base.limbs.end());
+    constexpr std::uint64_t one[] = {1};
+    Limbs result(agent, one, 1), square(agent, base.limbs, base.size());
     for (std::uint64_t rest = exponent;;) {
-        if (rest & 1) result = multiply_magnitudes(result, square);
+        if (rest & 1) result = multiply_magnitudes(agent, result, square);
         if (!(rest >>= 1)) break;
-        square = multiply_magnitudes(square, square);
+        square = multiply_magnitudes(agent, square, square);
     }
     return make(agent, std::move(result), base.negative && odd);
 }
@@ -421,7 +459,11 @@ ThrowOr<> exponentiate(Agent& agent, Value left, Value right) {
 ThrowOr<> shift_left(Agent& agent, Value left, Value right) { return shift(agent, left, right, true); }
 ThrowOr<> shift_right(Agent& agent, Value left, Value right) { return shift(agent, left, right, false); }
 
-Value bitwise_and(Agent& agent, Value left, Value right) { return bitwise(agent, left, right, std::bit_and<>()); }
+Value bitwise_and(Agent& agent, Value left, Value right) {
+    if (is_inline(right) && inline_value(right) >= 0)  // as in `n & 1n`: the lowest limb is enough
+        return inline_bigint(static_cast<std::int64_t>(to_uint64(agent, left) & inline_value(right)));
+    return bitwise(agent, left, right, std::bit_and<>());
+}
 Value bitwise_or(Agent& agent, Value left, Value right) { return bitwise(agent, left, right, std::bit_or<>()); }
 Value bitwise_xor(Agent& agent, Value left, Value right) { return bitwise(agent, left, right, std::bit_xor<>()); }
 Value bitwise_not(Agent& agent, Value value) { return MUST(subtract(agent, inline_bigint(-1), value)); }
@@ -429,7 +471,7 @@ Value bitwise_not(Agent& agent, Value value) { return MUST(subtract(agent, inlin
 Value negate(Agent& agent, Value value) {
     if (const auto small = small_value(agent.heap, value)) return from(agent, -*small);
     const Magnitude a(agent.heap, value);
-    return make(agent, Limbs(a.limbs.begin(), a.limbs.end()), !a.negative);
+    return make(agent, Limbs(agent, a.limbs, a.size()), !a.negative);
 }
 
 ThrowOr<> as_int(Agent& agent, double bits, Value value) { return truncate(agent, bits, value, true); }

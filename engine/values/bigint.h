@@ -13,15 +13,16 @@ namespace quor {
 /// A BigInt beyond the 56 inline bits: sign and magnitude, no leading zero limbs. Up to two limbs stand in the record.
 struct BigIntHeapData {
     std::array<std::uint64_t, 2> near = {};
-    std::vector<std::uint64_t> far;
+    const std::uint64_t* far = nullptr;  // in `slots`
+    Slots slots;
+    std::uint32_t size = 0;  // of `far`
     bool negative = false;
 
     std::span<const std::uint64_t> limbs() const {
-        if (!far.empty()) return far;
+        if (far) return {far, size};
         return {near.data(), near[1] ? 2u : 1u};
     }
-    void for_each_handle(auto&&) {}
-    std::size_t owned_bytes() const { return far.capacity() * sizeof far[0]; }
+    void for_each_handle(auto&& visit) { visit.slots(slots, reinterpret_cast<const Value*>(far)); }  // no values
 };
 
 constexpr std::size_t max_bigint_bits = std::size_t{1} << 30;
