@@ -53,9 +53,9 @@ void take_memory_in_pieces() {
 void give_memory_back() { malloc_trim(4 << 20); }
 
 void expect_filling(void* memory, std::size_t size) {
-    if (size < large_piece) keep_heap_on_huge_pages();
-    if (size < 2 * huge_page) return;  // other threads have heaps of their own
+    keep_heap_on_huge_pages();
     const auto start = (reinterpret_cast<std::uintptr_t>(memory) + page) & ~(page - 1);
+    if (size < huge_page / 2 || (start >= huge_from && start < huge_to)) return;
     madvise(reinterpret_cast<void*>(start), size - page, MADV_HUGEPAGE);
 }
 

@@ -13,8 +13,8 @@ void take_memory_in_pieces();
 /// the C library keeps what it had, and the next thread may take its memory elsewhere.
 void give_memory_back();
 
-/// Tells the system that fresh memory will be filled. A large piece and what the C library's heap has grown by then lie
-/// on huge pages, each of which takes one fault where 512 small ones would take as many.
+/// Tells the system that fresh memory will be filled. What the C library's heap has grown by then, and large pieces
+/// elsewhere, lie on huge pages, each of which takes one fault where 512 small ones would take as many.
 void expect_filling(void* memory, std::size_t size);
 
 }

@@ -11,7 +11,8 @@ std::size_t Arena::grow(std::size_t size, std::size_t alignment) {
     constexpr std::size_t smallest = 1000;  // malloc() has blocks up to 1,032 bytes at hand
     // A source keeps what its last block has left: little of the whole.
     const std::size_t wanted = std::max({size + alignment, bytes_ / 4, smallest});
-    blocks_.emplace_back(quillmere::LargeAllocator<std::byte>().allocate(wanted));
+    blocks_.emplace_back(static_cast<std::byte*>(std::malloc(wanted)));
+    if (!blocks_.back()) throw std::bad_alloc();
     bytes_ += wanted;
     next_ = reinterpret_cast<std::size_t>(blocks_.back().get());
     end_ = next_ + wanted;
