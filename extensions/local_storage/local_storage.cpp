@@ -87,12 +87,12 @@ ThrowOr<void> storage_set_item(Agent& agent, ChosenStore store, GivenText key, G
 }
 
 ThrowOr<void> storage_remove_item(Agent& agent, ChosenStore store, GivenText key) {
-    if (!key || store->query("DELETE FROM data WHERE key = ?", {*key})) return {};
+    if (!key || !store->open() || store->query("DELETE FROM data WHERE key = ?", {*key})) return {};
     return agent.throw_error("Failed to remove item");
 }
 
 ThrowOr<void> storage_clear(Agent& agent, ChosenStore store) {
-    if (store->query("DELETE FROM data", {})) return {};
+    if (!store->open() || store->query("DELETE FROM data", {})) return {};
     return agent.throw_error("Failed to remove items");
 }
 
