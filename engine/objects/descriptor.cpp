@@ -36,7 +36,8 @@ PropertyDescriptor merge(const std::optional<PropertyDescriptor>& current, const
         return given ? *given : kept.value_or(false);
     };
     const auto value = [](Value given, Value kept) { return given ? given : kept ? kept : undefined; };
-    PropertyDescriptor old = current.value_or(PropertyDescriptor());
+    static constexpr PropertyDescriptor none;
+    const PropertyDescriptor& old = current ? *current : none;
     PropertyDescriptor merged{.enumerable = either(descriptor.enumerable, old.enumerable),
                               .configurable = either(descriptor.configurable, old.configurable)};
     if (descriptor.is_accessor() || (!descriptor.is_data() && old.is_accessor())) {
