@@ -15,16 +15,41 @@ ThrowOr<> find_element_slow(Agent& agent, Object object, std::int64_t index, Gc 
     return Get(agent, *kept, key, gc);
 }
 
+namespace {
+
+/// The first index from `index` on that a dictionary has, or the length.
+std::int64_t next_in_dictionary(const Heap& heap, Index<ObjectRecord> backing, std::int64_t index,
+                                std::int64_t length) {
+    const ObjectShape& shape = heap[heap[backing].shape];
+    // To look at all keys takes no longer than to ask for as many in vain.
+    for (const std::int64_t end = std::min(length, index + shape.length); index < end; ++index) {
+        if (position_of(heap, heap[backing].shape, index_key(index))) return index;
+    }
+    for (std::uint32_t i = 0; i < shape.length; ++i) {
+        const PropertyKey key = heap[shape.keys].keys[i];
+        if (key.is_array_index() && key.as_integer() >= index) length = std::min(length, key.as_integer());
+    }
+    return length;
+}
+
+}
+
 std::int64_t skip_holes(Agent& agent, Object object, std::int64_t index, std::int64_t length) {
     if (object.tag() != Tag::Array) return index;
     const ArrayHeapData& array = agent.heap[Index<ArrayHeapData>(object)];
-    return index >= array.stored && !array.dictionary && inherits_no_elements(agent, object) ? length : index;
+    if (index >= length || element_at(array, std::uint64_t(index)) || !inherits_no_elements(agent, object))
+        return index;
+    if (array.dictionary) return next_in_dictionary(agent.heap, array.backing_object, index, length);
+    for (; index < std::min<std::int64_t>(length, array.stored); ++index) {
+        if (array.elements[index]) return index;
+    }
+    return length;
 }
 
 std::int64_t end_of_elements(Agent& agent, Object object, std::int64_t length) {
     if (object.tag() != Tag::Array) return length;
-    const std::int64_t stored = agent.heap[Index<ArrayHeapData>(object)].stored;
-    return stored < length && skip_holes(agent, object, stored, length) == length ? stored : length;
+    const ArrayHeapData& array = agent.heap[Index<ArrayHeapData>(object)];
+    return array.stored < length && !array.dictionary && inherits_no_elements(agent, object) ? array.stored : length;
 }
 
 ThrowOr<void> move_elements(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to,

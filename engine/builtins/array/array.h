@@ -30,7 +30,7 @@ inline ThrowOr<> read_element(Agent& agent, Object object, std::int64_t index, G
     }
     return Get(agent, object, index_key(index), gc);
 }
-/// The first index from `index` on that may hold an element: passes over the holes at an Array's end.
+/// The first index from `index` on that may hold an element: passes over an Array's holes.
 std::int64_t skip_holes(Agent& agent, Object object, std::int64_t index, std::int64_t length);
 /// Where these holes begin; the length when there are none, or when something may show through them.
 std::int64_t end_of_elements(Agent& agent, Object object, std::int64_t length);

@@ -26,7 +26,7 @@ ThrowOr<void> copy_elements(Agent& agent, const Scoped<Object>& source, std::int
     for (std::int64_t k = from; k < to; ++k) {
         const Value element = TRY(find_element(agent, *source, k, gc));
         if (element == absent) {
-            k = skip_holes(agent, *source, k, to);
+            k = skip_holes(agent, *source, k + 1, to) - 1;
         } else {
             TRY(create_element(agent, *target, next + k - from, element, gc));
         }

@@ -26,7 +26,7 @@ ThrowOr<void> FlattenIntoArray(Agent& agent, const Scoped<Object>& target, Objec
     for (std::int64_t k = 0; k < length; ++k) {
         const Value element = TRY(find_element(agent, *source, k, gc));
         if (element == absent) {
-            k = skip_holes(agent, *source, k, length);
+            k = skip_holes(agent, *source, k + 1, length) - 1;
         } else {
             TRY(add_flattened(agent, target, next, element, depth, gc));
         }

@@ -79,7 +79,7 @@ ThrowOr<> splice(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
             if (element != absent) {
                 TRY(create_element(agent, *taken, k, element, gc));
             } else {
-                k = skip_holes(agent, *object, start + k, start + removed) - start;
+                k = skip_holes(agent, *object, start + k + 1, start + removed) - start - 1;
             }
         }
         TRY(set_length(agent, *taken, removed, gc));

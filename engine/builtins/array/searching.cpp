@@ -51,7 +51,7 @@ ThrowOr<> includes(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     for (; k < length; ++k) {
         const Value element = TRY(read_element(agent, *object, k, gc));
         if (SameValueZero(agent.heap, arguments[0], element)) return boolean(true);
-        if (element.is_undefined()) k = std::max(k, skip_holes(agent, *object, k + 1, length) - 1);
+        if (element.is_undefined()) k = skip_holes(agent, *object, k + 1, length) - 1;
     }
     return boolean(false);
 }
@@ -67,7 +67,7 @@ ThrowOr<> index_of(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     for (; k < length; ++k) {
         const Value element = TRY(find_element(agent, *object, k, gc));
         if (element == absent) {
-            k = skip_holes(agent, *object, k, length);
+            k = skip_holes(agent, *object, k + 1, length) - 1;
         } else if (IsStrictlyEqual(agent.heap, arguments[0], element)) {
             return Value::integer(k);
         }

@@ -138,7 +138,7 @@ ThrowOr<> sort(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
         for (std::int64_t k = 0; k < length; ++k) {
             const Value element = TRY(find_element(agent, *object, k, gc));
             if (element == absent) {
-                k = skip_holes(agent, *object, k, length);
+                k = skip_holes(agent, *object, k + 1, length) - 1;
             } else {
                 values.push_back(element);
             }

@@ -14,7 +14,7 @@ struct PresentElements {
         return find_element(agent, object, k, gc);
     }
     static std::int64_t skip(Agent& agent, Object object, std::int64_t k, std::int64_t length) {
-        return skip_holes(agent, object, k, length);
+        return skip_holes(agent, object, k + 1, length) - 1;
     }
 };
 

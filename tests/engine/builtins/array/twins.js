@@ -35,6 +35,11 @@ const changes = {
     list[y + 3] = x;
     list.length = Math.max(list.length, y + 4);
   },
+  hide(list, x, y) {  // an element with attributes of its own makes the Array a dictionary; here it stands alone
+    for (let i = list.length; i-- > 0;) delete list[i];
+    Object.defineProperty(list, y, { value: x, writable: true, configurable: true });
+    list.length = Math.max(list.length, y + 1);
+  },
 };
 const names = [...Object.keys(operations), ...Object.keys(changes)];
 
