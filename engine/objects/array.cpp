@@ -149,6 +149,8 @@ ExoticKind::Answer own(Agent& agent, Object array, PropertyKey key, PropertySlot
 std::uint32_t shorten(Agent& agent, Object array, std::uint32_t length) {
     ArrayHeapData& record = edit(agent, array);
     if (record.dictionary) {
+        if (length + 1 == record.length)  // pop()
+            return delete_stored(agent, record.backing_object, PropertyKey::integer(length)) ? length : length + 1;
         std::vector<PropertyKey> keys = stored_keys(agent.heap, record.backing_object);
         const auto end = end_of_indexes(keys);
         for (auto key = end; key != keys.begin() && (--key)->as_integer() >= length;) {
@@ -256,10 +258,14 @@ void keys(Agent& agent, Object array, std::vector<PropertyKey>& keys) {
     keys.insert(keys.begin(), indexes.begin(), indexes.end());
 }
 
-/// Whether elements may be added and removed without looking at anything else.
+/// Whether elements may be added and removed at the end without looking at anything else.
 bool is_plain(const ArrayHeapData& array) {
-    return !array.dictionary && !array.maybe_holes && array.stored == array.length && array.extensible &&
-           array.length_writable;
+    return !array.dictionary && array.stored == array.length && array.extensible && array.length_writable;
+}
+
+/// Whether nothing shows through its holes: they may be copied and moved as they are.
+bool has_plain_holes(Agent& agent, Object array) {
+    return !agent.heap[Index<ArrayHeapData>(array)].maybe_holes || inherits_no_elements(agent, array);
 }
 
 }
@@ -355,7 +361,7 @@ bool push_fast(Agent& agent, Object array, std::span<const Value> values) {
 Value shift_fast(Agent& agent, Object array) {
     if (array.tag() != Tag::Array) return {};
     ArrayHeapData& record = edit(agent, array);
-    if (!is_plain(record) || !record.length) return {};
+    if (!is_plain(record) || !record.length || !*record.elements || !has_plain_holes(agent, array)) return {};
     const Value first = std::exchange(*record.elements, Value());
     ++record.elements;
     --record.capacity;
@@ -366,7 +372,7 @@ Value shift_fast(Agent& agent, Object array) {
 Value pop_fast(Agent& agent, Object array) {
     if (array.tag() != Tag::Array) return {};
     ArrayHeapData& record = edit(agent, array);
-    if (!is_plain(record) || !record.length) return {};
+    if (!is_plain(record) || !record.length || !record.elements[record.length - 1]) return {};
     record.length = --record.stored;
     return std::exchange(record.elements[record.stored], Value());
 }
@@ -387,11 +393,21 @@ bool define_fast(Agent& agent, Object array, std::uint64_t index, std::span<cons
     return true;
 }
 
+bool copy_fast(Agent& agent, Object source, std::size_t from, std::size_t to, Object target, std::uint64_t index) {
+    if (source.tag() != Tag::Array || source == target) return false;
+    const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(source)];
+    if (record.dictionary || to > record.stored || !has_plain_holes(agent, source) ||
+        !define_fast(agent, target, index, {record.elements + from, to - from}))
+        return false;
+    if (record.maybe_holes) edit(agent, target).maybe_holes = true;
+    return true;
+}
+
 bool replace_fast(Agent& agent, Object array, std::size_t start, std::size_t removed, std::span<const Value> values) {
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
     const std::size_t length = record.length - removed + values.size();
-    if (!is_plain(record) || length > 0xFFFFFFFF) return false;
+    if (!is_plain(record) || length > 0xFFFFFFFF || !has_plain_holes(agent, array)) return false;
     if (removed == 0 && values.empty()) return true;
     if (values.size() > removed && !inherits_no_elements(agent, array)) return false;
     constexpr std::uint32_t many = 64;  // to move fewer is cheap

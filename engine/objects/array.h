@@ -54,6 +54,8 @@ Value shift_fast(Agent& agent, Object array);
 Value pop_fast(Agent& agent, Object array);
 /// CreateDataProperty for the elements from `index` on, when that is where the others end.
 bool define_fast(Agent& agent, Object array, std::uint64_t index, std::span<const Value> values);
+/// The same with copies of the elements in [from, to) of another Array, holes as holes.
+bool copy_fast(Agent& agent, Object source, std::size_t from, std::size_t to, Object target, std::uint64_t index);
 /// Puts `values`, which lie elsewhere, in the place of the `removed` elements from `start` on.
 bool replace_fast(Agent& agent, Object array, std::size_t start, std::size_t removed, std::span<const Value> values);
 /// Overwrites the elements and fills the holes in [from, to), all below the length.

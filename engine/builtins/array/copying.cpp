@@ -18,11 +18,7 @@ ThrowOr<bool> IsConcatSpreadable(Agent& agent, Value value, Gc gc) {
 /// Copies the elements in [from, to) to the places from `next` on; holes stay holes.
 ThrowOr<void> copy_elements(Agent& agent, const Scoped<Object>& source, std::int64_t from, std::int64_t to,
                             const Scoped<Object>& target, std::int64_t next, Gc gc) {
-    if (const std::span<Value> elements = plain_slots(agent, *source);
-        std::int64_t(elements.size()) >= to && *source != *target) {
-        const auto run = elements.subspan(std::size_t(from), std::size_t(to - from));
-        if (define_fast(agent, *target, std::uint64_t(next), run)) return {};
-    }
+    if (copy_fast(agent, *source, std::size_t(from), std::size_t(to), *target, std::uint64_t(next))) return {};
     for (std::int64_t k = from; k < to; ++k) {
         const Value element = TRY(find_element(agent, *source, k, gc));
         if (element == absent) {

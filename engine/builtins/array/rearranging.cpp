@@ -68,9 +68,8 @@ ThrowOr<> splice(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const std::int64_t added = items.size();
 
     const Scoped taken(agent, TRY(ArraySpeciesCreate(agent, *object, removed, gc)));
-    if (const std::span<Value> elements = plain_slots(agent, *object);
-        std::int64_t(elements.size()) == length && *taken != *object &&
-        define_fast(agent, *taken, 0, elements.subspan(std::size_t(start), std::size_t(removed)))) {
+    if (object->tag() == Tag::Array && agent.heap[Index<ArrayHeapData>(*object)].length == length &&
+        copy_fast(agent, *object, std::size_t(start), std::size_t(start + removed), *taken, 0)) {
         TRY(set_length(agent, *taken, removed, gc));
         if (replace_fast(agent, *object, std::size_t(start), std::size_t(removed), items.span())) return *taken;
     } else {
