@@ -23,23 +23,30 @@ bool ThreadPool::start(void (ThreadPool::*task)()) {
 }
 
 void ThreadPool::run(std::move_only_function<void()> work) {
-    constexpr std::size_t few = 8;
     std::unique_lock lock(mutex_);
     waiting_.push_back(std::move(work));
-    if (idle_ >= waiting_.size()) {
-        lock.unlock();  // else the thread that wakes would wait for it
-        return arrived_.notify_one();
-    }
-    if (threads_ >= few) {
-        if (!watched_ && threads_ < most_threads) watched_ = start(&ThreadPool::watch);
-    } else if (start(&ThreadPool::serve)) {
-        ++threads_;
-    } else if (threads_ == 0) {
+    call_thread(lock);
+    if (lock && threads_ == 0) {
         // Not even one: the work is done here, or it would never be.
         work = std::move(waiting_.back());
         waiting_.pop_back();
         lock.unlock();
         work();
+    }
+}
+
+/// Gets one more thread to take work, if some waits. That one calls the next: often a few have done all by then.
+void ThreadPool::call_thread(std::unique_lock<std::mutex>& lock) {
+    constexpr std::size_t few = 8;
+    if (waiting_.empty() || called_) return;
+    if (idle_ > 0) {
+        called_ = true;
+        lock.unlock();  // else the thread that wakes would wait for it
+        arrived_.notify_one();
+    } else if (threads_ >= few) {
+        if (!watched_ && threads_ < most_threads) watched_ = start(&ThreadPool::watch);
+    } else if (start(&ThreadPool::serve)) {
+        ++threads_, called_ = true;
     }
 }
 
@@ -58,18 +65,23 @@ void ThreadPool::watch() {
 
 void ThreadPool::serve() {
     std::unique_lock lock(mutex_);
+    called_ = false;
     for (;;) {
         while (!waiting_.empty()) {
             std::move_only_function<void()> work = std::move(waiting_.front());
             waiting_.pop_front();
             ++taken_;
-            lock.unlock();
+            call_thread(lock);
+            if (lock) lock.unlock();
             work();
             work = nullptr;
             lock.lock();
         }
         ++idle_;
-        const bool more = arrived_.wait_for(lock, std::chrono::seconds(10), [&] { return !waiting_.empty(); });
+        const bool more = arrived_.wait_for(lock, std::chrono::seconds(10), [&] {
+            called_ = false;
+            return !waiting_.empty();
+        });
         --idle_;
         if (!more) return (void)--threads_;
     }

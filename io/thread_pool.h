@@ -22,6 +22,7 @@ public:
     void run(std::move_only_function<void()> work);
 
 private:
+    void call_thread(std::unique_lock<std::mutex>& lock);
     void serve();
     void watch();
     bool start(void (ThreadPool::*task)());
@@ -32,6 +33,7 @@ private:
     std::size_t threads_ = 0, idle_ = 0;
     std::uint64_t taken_ = 0;  // pieces of work
     bool watched_ = false;
+    bool called_ = false;  // a thread is on its way to take work
 };
 
 }

@@ -49,7 +49,7 @@ Sequence* FsCall::sequence() const {
 
 bool FsCall::may_wait() const {
     struct stat status;
-    for (std::size_t at = 0; operation_ && at < operation_->paths; ++at) {
+    for (std::size_t at = 0; operation_ && operation_->opens && at < operation_->paths; ++at) {
         if (stat(path(at), &status) == 0 && (S_ISFIFO(status.st_mode) || S_ISCHR(status.st_mode))) return true;
     }
     return false;

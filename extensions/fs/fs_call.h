@@ -35,6 +35,7 @@ struct FsOperation {
     std::string_view name;
     std::size_t paths;  // how many of its first arguments are paths; 0: the first is the number of an open file
     FsOutcome (*run)(FsCall& call);
+    bool opens = false;  // what a path names: that may take for ever
 };
 extern const std::span<const FsOperation> open_file_operations, path_operations;
 

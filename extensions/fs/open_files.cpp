@@ -127,7 +127,7 @@ FsOutcome close_file(FsCall& call) {
 }
 
 constexpr FsOperation operations[] = {
-    {"open", 1, open_file},
+    {"open", 1, open_file, true},
     {"read", 0, read_some},
     {"write", 0, write_some},
     {"seek", 0, seek},
