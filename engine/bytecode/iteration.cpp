@@ -84,28 +84,21 @@ OwnKeys classify_keys(const Agent& agent, Object object) {
 
 /// Where for-in goes on above an object: the next prototype with keys; null when none has an enumerable one, as usual.
 Value next_with_keys(const Agent& agent, Value prototype) {
-    while (prototype && classify_keys(agent, Object(prototype)) == OwnKeys::None)
-        prototype = ordinary_prototype(agent, Object(prototype));
+    Value next;
     for (Value above = prototype; above; above = ordinary_prototype(agent, Object(above))) {
-        if (classify_keys(agent, Object(above)) >= OwnKeys::Shown) return prototype;
+        const OwnKeys keys = classify_keys(agent, Object(above));
+        if (!next && keys != OwnKeys::None) next = above;
+        if (keys >= OwnKeys::Shown) return next;
     }
     return null;
 }
 
 /// Appends an object's keys to those of the objects before it, except what these have too.
 ThrowOr<void> add_keys(Agent& agent, Value* record, Gc gc) {
-    std::vector<PropertyKey> keys = TRY(own_property_keys(agent, Object(record[0]), gc));
-    const std::span<const Value> known =
-        record[1].is_undefined() ? std::span<const Value>() : plain_slots(agent, Object(record[1]));
-    if (known.empty()) {
-        std::erase_if(keys, [](PropertyKey key) { return key.is_symbol(); });
-        std::vector<Value> values(keys.size());
-        std::ranges::transform(keys, values.begin(), &PropertyKey::value);
-        record[1] = create_array(agent, values);
-        return {};
-    }
+    const std::vector<PropertyKey> keys = TRY(own_property_keys(agent, Object(record[0]), gc));
+    if (record[1].is_undefined()) record[1] = create_array(agent);
     std::unordered_set<std::uint64_t> seen;
-    for (const Value key : known) seen.insert(key.bits());
+    for (const Value key : plain_slots(agent, Object(record[1]))) seen.insert(key.bits());
     for (const PropertyKey key : keys) {
         if (!key.is_symbol() && !seen.contains(key.bits())) push_element(agent, Object(record[1]), key.value());
     }
