@@ -453,7 +453,8 @@ bool move_fast(Agent& agent, Object array, std::size_t from, std::size_t to, std
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
     const std::size_t present = from < record.stored ? std::min(count, record.stored - from) : 0;
-    if (record.dictionary || !record.extensible || record.sealed || std::max(from, to) + count > record.length)
+    if (record.dictionary || !record.extensible || record.sealed || std::max(from, to) + count > record.length ||
+        !inherits_no_elements(agent, array))
         return false;
     reserve(agent.heap, record, to + present);
     if (present)

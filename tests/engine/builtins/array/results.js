@@ -48,7 +48,8 @@ for (const each of cases) print(String(each).slice(6) + " → " + attempt(each))
 
 // Elements of prototypes show through holes, and setters there get what is written to them.
 Array.prototype[1] = "p";
-print([0, , 2].indexOf("p"), [0, , 2].map((x) => x), [0, ,].pop(), [0, , 2].slice(), [...[0, , 2].values()], [0, , 2].sort());
+print([0, , 2].indexOf("p"), [0, , 2].map((x) => x), [0, ,].pop(), [0, , 2].slice(), [...[0, , 2].values()], [0, , 2].sort(),
+  [0, , 2].copyWithin(2, 1));
 delete Array.prototype[1];
 const got = [];
 Object.defineProperty(Array.prototype, 2, { set: (value) => got.push(value), configurable: true });
