@@ -3,8 +3,8 @@
 import { apply, define, defineProperty, failed, List, parseJSON, requireArguments, resolved, upon } from "quillmere:internal/kit";
 import { webidl } from "quillmere:internal/webidl";
 import {
-    allows, checkUsages, CryptoKey, derivedKeyLength, exportKey, generateKey, hashName, importKey, isKeyAlgorithm, keyOf,
-    makeKey, primitive, refuse, requireUsage,
+    allows, checkUsages, CryptoKey, derivedKeyLength, exportKey, generateKey, hashes, hashName, importKey, isKeyAlgorithm,
+    keyOf, makeKey, primitive, refuse, requireUsage,
 } from "quillmere:internal/crypto/keys";
 
 export { CryptoKey };
@@ -68,18 +68,13 @@ const encryption = usage => (algorithm, key, data) => {
     throw new Error("Invalid algorithm parameter");
 };
 
-// --- Signatures
-
-const requireType = (key, type, message) => {
-    if (key.type !== type) refuse("InvalidAccessError", message);
-};
+// --- Signatures. Only private keys can allow to sign, only public ones to verify (keys.js).
 
 const sign = (algorithm, key, data) => {
     const parameters = normalize(algorithm), { name } = parameters;
     if (name !== "HMAC" && name !== "Ed25519" && name !== "ECDSA") unsupported("sign", name);
     requireUsage(key, "sign", name);
     if (name === "HMAC") return primitive("hmac-sign", key.algorithm.hash.name, key.bytes, data);
-    requireType(key, "private", "Signing needs a private key");
     if (name === "Ed25519") return primitive("ed25519-sign", key.bytes, data);
     return primitive("ecdsa-p256-sign", hashName(parameters.hash, "ECDSA"), key.bytes, data);
 };
@@ -89,7 +84,6 @@ const verify = (algorithm, key, signature, data) => {
     if (name !== "HMAC" && name !== "Ed25519" && name !== "ECDSA") return false;
     requireUsage(key, "verify", name);
     if (name === "HMAC") return primitive("hmac-verify", key.algorithm.hash.name, key.bytes, data, signature);
-    requireType(key, "public", "Verifying needs a public key");
     if (name === "Ed25519") return primitive("ed25519-verify", key.bytes, data, signature);
     return primitive("ecdsa-p256-verify", hashName(parameters.hash, "ECDSA"), key.bytes, data, signature);
 };
@@ -102,7 +96,6 @@ const zeroSecret = fromBase64Url("AAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAAA");
 const deriveShared = (parameters, key, length, right) => {
     const { name } = parameters;
     requireUsage(key, right, name);
-    requireType(key, "private", `${name} needs the private key as the base key`);
     const peer = keyOf(parameters.public);
     if (!peer) throw new TypeError(`${name}: public: Missing`);
     if (peer.algorithm.name !== name || peer.type !== "public")
@@ -120,14 +113,12 @@ const requireBaseKey = (key, right, name, message) => {
     if (!allows(key, right)) refuse("InvalidAccessError", `The key does not allow ${right}`);
 };
 
-const digestSizes = { __proto__: null, "SHA-1": 20, "SHA-256": 32, "SHA-384": 48, "SHA-512": 64 };
-
 const deriveHkdf = (parameters, key, length, right) => {
     requireBaseKey(key, right, "HKDF", "deriveBits with HKDF requires an HKDF key");
     const hash = hashName(parameters.hash, "HKDF");
     const salt = bufferOf(parameters, "salt"), info = bufferOf(parameters, "info");
     if (!length || length % 8 !== 0) refuse("OperationError", "HKDF: length must be a nonzero multiple of 8");
-    if (length / 8 > 255 * digestSizes[hash]) refuse("OperationError", "HKDF: length is too long");
+    if (length > 255 * hashes[hash].size) refuse("OperationError", "HKDF: length is too long");
     return deriveKeyBytes(hash, key.bytes, salt, info, length / 8);
 };
 

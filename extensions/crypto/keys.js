@@ -100,12 +100,19 @@ const commonUsages = (usages, valid) => {
     return common;
 };
 
+/// How many bits a digest of each hash function has, and how many it takes at a time.
+export const hashes = {
+    __proto__: null,
+    "SHA-1": { size: 160, block: 512 },
+    "SHA-256": { size: 256, block: 512 },
+    "SHA-384": { size: 384, block: 1024 },
+    "SHA-512": { size: 512, block: 1024 },
+};
 export const hashName = (hash, context) => {
     const name = typeof hash === "string" ? hash : hash?.name;
     if (typeof name !== "string") throw new TypeError(`${context}: hash: Missing`);
     const known = name.toUpperCase();
-    if (!includes(["SHA-1", "SHA-256", "SHA-384", "SHA-512"], known))
-        refuse("NotSupportedError", `${context}: unsupported hash ${name}`);
+    if (!(known in hashes)) refuse("NotSupportedError", `${context}: unsupported hash ${name}`);
     return known;
 };
 
@@ -115,7 +122,6 @@ const curveOf = ({ name, namedCurve }) => {
     return namedCurve;
 };
 
-const defaultHmacLength = hash => hash === "SHA-384" || hash === "SHA-512" ? 1024 : 512;
 const aesLength = length => {
     const bits = Number(length);
     if (bits !== 128 && bits !== 192 && bits !== 256)
@@ -127,14 +133,14 @@ const aesLength = length => {
 export const derivedKeyLength = ({ name, length, hash }) => {
     if (name === "AES-CTR" || name === "AES-GCM") return aesLength(length);
     if (name !== "HMAC") refuse("NotSupportedError", `deriveKey can't produce ${name} keys`);
-    return length === undefined ? defaultHmacLength(hashName(hash, "HMAC")) : Number(length);
+    return length === undefined ? hashes[hashName(hash, "HMAC")].block : Number(length);
 };
 
 // --- Generating
 
 const generateHmac = (algorithm, extractable, usages) => {
     const hash = hashName(algorithm.hash, "HMAC");
-    const length = algorithm.length === undefined ? defaultHmacLength(hash) : Number(algorithm.length);
+    const length = algorithm.length === undefined ? hashes[hash].block : Number(algorithm.length);
     if (!(length > 0 && length % 8 === 0)) refuse("OperationError", "HMAC key length must be a positive multiple of 8");
     needUsages(usages);
     const described = { name: "HMAC", hash: freeze({ name: hash }), length };
