@@ -4,8 +4,8 @@
   tests/run.py BUILD [WORD]     WORD: only the scripts and pages whose path contains it
 
 A script test is a file tests/FOLDER/**/*.js, *.mjs, *.ts or *.tsx. Those below tests/engine/ run under quor-run, the others
-under `quillmere run`. It passes when it comes to its end, with status 0; with a file NAME.out beside it, standard output
-must equal that. Files below a folder `fixtures` are no tests.
+under `quillmere run`. It passes when it comes to its end, with status 0 and no failed check, in callbacks neither; with a
+file NAME.out beside it, standard output must equal that. Files below a folder `fixtures` are no tests.
 
 In a checked build the engine's tests run in stress mode: the collector runs every 31 instructions and moves all records.
 A test that takes too long there begins with "In stress mode every N instructions" or "Not in stress mode".
@@ -78,8 +78,11 @@ def run_script(build, file):
         if "Not in stress mode" not in first_line:
             environment["QUOR_STRESS"] = wanted[1] if wanted else "31"
     ending, output, error = run(command, 600 if "checked" in build.name else 60, cwd=ROOT, env=environment)
-    if ending == "status 0" and not engine and "This is the end of the test.\n" not in error:
-        ending = "waits for what never comes"
+    if ending == "status 0" and not engine:
+        if "This is the end of the test.\n" not in error:
+            ending = "waits for what never comes"
+        elif "fixtures/check.js:" in error:  # what a timer or listener throws ends no program
+            ending = "fails in a callback"
     if ending != "status 0":
         return f"{ending}\n{output[-1000:]}{error[-3000:]}"
     expected = path.with_suffix(".out")
