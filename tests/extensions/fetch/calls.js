@@ -3,13 +3,18 @@
 const H = init => new Headers(init), R = (...init) => new Response(...init);
 const Q = (url = "http://a.test/", init = undefined) => new Request(url, init);
 const post = (body, init) => Q(undefined, { method: "POST", body, ...init });
-const encode = text => new TextEncoder().encode(text);
+const encode = text => new TextEncoder().encode(text), given = encode("a");
 const streamOf = (...chunks) => new ReadableStream({
     start(controller) {
         for (const chunk of chunks) controller.enqueue(chunk);
         controller.close();
     },
 });
+const formOf = (name, value) => {
+    const form = new FormData();
+    form.append(name, value);
+    return form;
+};
 const failing = step => new ReadableStream({ [step]() { throw new RangeError("broken"); } });
 const part = "--b\r\nContent-Disposition: form-data; nickname=b; name=\"a\"\r\n\r\nx\r\n--b--\r\n";
 
@@ -40,12 +45,14 @@ const calls = [
     () => R(null, { headers: { "set-cookie": "a=b" } }).headers.getSetCookie(),
     () => R(null, 5),
     () => R("", { status: 205 }),
+    () => R(given).bytes().then(bytes => [bytes.fill(0), given]),
     () => R(encode("\uFEFFa")).text(),
     () => R(new Uint8Array([255, 65])).text(),
     () => R("\uD800").arrayBuffer().then(buffer => buffer.byteLength),
     () => R('\uFEFF5').json(),
     () => R().blob().then(blob => [blob.size, blob.type]),
     () => R("a").blob().then(blob => [blob.size, blob.type]),
+    () => { const read = streamOf("a"); read.cancel(); return R(read); },
     () => R(failing("start")).text(),
     () => R(failing("pull")).text(),
     () => Response.error().headers.set("a", "b"),
@@ -78,6 +85,7 @@ const calls = [
     () => new Request(post("a"), { body: "b" }).text(),
     () => new Request(Q("http://q/"), { method: "PUT" }).url,
     () => post(new URLSearchParams("a=1")).formData().then(form => [...form]),
+    () => R(formOf('a"\r\nb', "c")).text().then(text => text.split("\r\n")[1]),
     () => R(new FormData()).formData().then(form => [...form]),
     () => R("x", { headers: { "content-type": "multipart/form-data" } }).formData(),
     () => R("a=b&c", { headers: { "content-type": "application/x-www-form-urlencoded" } }).formData().then(f => [...f]),

@@ -2,7 +2,8 @@
 import { env } from "quillmere:process";
 import { check } from "../fixtures/check.js";
 
-const ops = __quillmere__, listener = JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
+const ops = __quillmere__, listen = () => JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
+const listener = listen(), neighbour = listen();  // two ports of one host
 const address = `http://${listener.localAddr}`;
 
 const hello = new Uint8Array([  // packed by gzip
@@ -46,16 +47,21 @@ const pages = {
     "/events": ["HTTP/1.1 200 OK\r\nCache-Control: no-cache\r\n\r\ndata: 1", stay],
     "/two-lines": ["HTTP/1.1 200 OK\r\nX-A: a\nX-B: b\r\nX-C: c\r\nContent-Length: 0\r\n\r\n"],
     "/two-reasons": ["HTTP/1.1 200 OK\nX-B: b\r\nContent-Length: 0\r\n\r\n"],
+    "/cookie": ["HTTP/1.1 200 OK\r\nSet-Cookie: a=1\r\nContent-Length: 0\r\n\r\n"],
     "/silent": [stay],
     "/too-much": ["HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nokHTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nevil", stay],
+    "/too-late": ["HTTP/1.1 200 OK\r\nContent-Length: 2\r\n\r\nok", "HTTP/1.1 200 OK\r\nContent-Length: 4\r\n\r\nevil", stay],
     "http://no.test/": ["HTTP/1.1 200 OK\r\nContent-Length: 7\r\n\r\nproxied"],
-    "/elsewhere": [`HTTP/1.1 307 Repeat\r\nLocation: http://localhost:${listener.localAddr.split(":")[1]}/end\r\n\r\n`],
+    "no.test:443": ["HTTP/1.1 407 Login\r\n\r\n"],
+    "/login": [`HTTP/1.1 302 Found\r\nLocation: http://me:secret@${neighbour.localAddr}/end\r\n\r\n`],
+    "/elsewhere": [`HTTP/1.1 307 Repeat\r\nLocation: http://${neighbour.localAddr}/end\r\n\r\n`],
 };
 const requests = [];
 const serveConnection = async id => {
+    ops.tcp_set_nodelay(id, "true");  // each piece leaves at once
     for (let input = ""; ;) {
         while (!input.includes("\r\n\r\n")) {
-            const more = await ops.tcp_read_async(id, "65536");
+            const more = await ops.tcp_read_async(id, "65536").catch(() => "");
             if (!more) return ops.tcp_close(id);
             input += more;
         }
@@ -72,9 +78,9 @@ const serveConnection = async id => {
     }
 };
 let connections = 0, open = 0;
-(async () => {
+for (const { resourceId } of [listener, neighbour]) (async () => {
     for (; ; ++connections) {
-        const id = JSON.parse(await ops.tcp_accept_async(`${listener.resourceId}`)).resourceId;
+        const id = JSON.parse(await ops.tcp_accept_async(`${resourceId}`)).resourceId;
         ++open;
         serveConnection(`${id}`).finally(() => --open);
     }
@@ -102,8 +108,19 @@ check(() => connections <= 1, true);
 for (let i = 0; i < 3; i++) await Promise.all(Array.from({ length: 20 }, () => read("/")));
 check(() => connections <= 20, true);
 
+// Of more than a hundred that wait, the one goes that has waited longest at the server that was asked longest ago.
+for (let i = 0; i < 102; i++) __poolRelease(`server ${i % 17}`, 1e6 + i);
+__poolRelease("server 0", __poolAcquire("server 0"));
+await read("/");
+check(() => Array.from({ length: 6 }, () => (__poolAcquire("server 1") ?? 1e6) - 1e6), [86, 69, 52, 35, 18, 0]);
+for (let i = 0; i < 102; i++) __poolEvict(`server ${i % 17}`, 1e6 + i);
+
 // What a server sends beyond its answer is nobody's.
-await check(async () => await read("/too-much") + await read("/"), "200 ok200 hello");
+for (const path of ["/too-much", "/too-late"]) {
+    await check(() => read(path), "200 ok");
+    await ops.internal_sleep(20);
+    await check(() => read("/"), "200 hello", path);
+}
 
 // Headers that speak of the bytes on the wire don't depend on how those arrive: they stay until the body is read and
 // decoded, and what the cache wants is read at once.
@@ -138,6 +155,7 @@ for (const [path, wanted] of [
     ["/two-reasons", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
     ["/many-lines", "TypeError: Network error < Error: Too many HTTP headers"],
     ["/nothing", "TypeError: Network error < Error: Invalid or empty HTTP response (no status line)"],
+    ["/login", "TypeError: Network error"],
     ["/circle", "TypeError: Network error < Error: Too many redirects"],
 ]) await check(() => reasonOf(read(path)), wanted, path);
 // With a cache, the body is read before fetch() ends.
@@ -174,8 +192,13 @@ await check(() => ask("/", { mode: "no-cors", headers: { "Content-Length": "9", 
 await check(() => ask("/see-other", { method: "POST", body: "abc" }),
     `POST /see-other HTTP/1.1|${host}|Content-Type: text/plain;charset=UTF-8|Accept: */*|${agent}|Content-Length: 3|Connection: close||abc`
     + ` & GET / HTTP/1.1|${host}|Accept: */*|${agent}|Connection: keep-alive||`);
+await check(async () => (await ask("/see-other", { method: "DELETE" })).match(/[A-Z]+ \/\S*/g).join(), "DELETE /see-other,GET /");
 await ask("/kept");
-await check(async () => (await ask("/kept", { headers: { Range: "bytes=1-" } })).includes("Range: bytes=1-"), true);
+await check(() => ask("/kept"), "");
+for (const name of ["Range", "If-None-Match"])
+    await check(async () => (await ask("/kept", { headers: { [name]: "x" } })).includes(`${name}: x`), true);
+await ask("/kept", { method: "POST" });  // may have changed it
+await check(async () => (await ask("/kept")).startsWith("GET /kept"), true);
 await check(async () => (await ask("/repeat", { method: "PUT", body: "abc" })).match(/PUT \S+|abc/g).join(), "PUT /repeat,abc,PUT /again,abc");
 const upload = { method: "POST", duplex: "half", body: new Blob(["abc"]).stream() };
 await check(() => reasonOf(read("/repeat", upload)), "TypeError: Network error < Error: A body from a stream cannot be sent again");
@@ -202,9 +225,22 @@ const broken = new ReadableStream({ pull(controller) { controller.error("broken"
 await check(() => reasonOf(read("/silent", { ...upload, body: broken })), "TypeError: Network error < Error: broken");
 await check(async () => (await ask("/again", { method: "PATCH" })).includes("Content-Length: 0|"), true);
 
+// An answer that isn't what was promised is refused.
+const integrity = "sha256-LPJNul+wow4m6DsqxbninhsWHlwfp0JecwQzYpOLmCQ=";
+await check(() => read("/", { integrity }), "200 hello");
+for (const path of ["/end", "/none"]) await check(() => read(path, { integrity }), "TypeError: Network error", path);
+
 // Secrets stay with the server that they were meant for.
 await check(async () => (await ask("/elsewhere", { headers: { Authorization: "secret" } })).match(/GET \S+|secret/g).join(),
     "GET /elsewhere,secret,GET /end");
+// Cookies are neither kept nor sent where the script wants none.
+const cookieIn = async init => /Cookie: [^|]*/.exec(await ask("/", init))?.[0];
+for (const credentials of ["omit", "same-origin"]) {
+    await ask("/cookie", { credentials });
+    await check(() => cookieIn(), credentials === "omit" ? undefined : "Cookie: a=1");
+}
+await check(() => cookieIn({ credentials: "omit" }), undefined);
+__clearAllCookies();
 
 // An abort ends whatever waits, and the program with it.
 for (const path of ["/silent", "/events", "/to-silence", "/long-to-silence"]) {
@@ -248,11 +284,12 @@ for (const [url, wanted] of [
     const response = await fetch(url), bytes = await response.bytes();
     check(() => `${response.headers.get("content-type")} ${bytes.length}`.startsWith(wanted), true, url);
 }
-for (const url of ["data:x", "about:else", "file:///nowhere/at/all", "http://127.0.0.1:22/"]) {
+for (const url of ["data:x", "about:else", "file:///nowhere/at/all"]) {
     await check(() => fetch(url), "TypeError: Network error");
 }
 for (const [url, options, cause] of [
     ["localhost:8080/x", {}, "Addresses that begin with localhost: can't be fetched"],
+    ["http://127.0.0.1:22/", {}, "Port 22 is blocked"],
     [`${address}/moved`, { redirect: "error" }, "The server redirects"],
 ]) await check(() => reasonOf(fetch(url, options)), `TypeError: Network error < Error: ${cause}`);
 
@@ -262,4 +299,7 @@ for (const proxy of [listener.localAddr, `http://me:100%@${listener.localAddr}`]
     await check(async () => (await fetch("http://no.test/")).text(), "proxied", proxy);
 }
 check(() => requests.at(-1).includes("|Proxy-Authorization: Basic bWU6MTAwJQ==|"), true);
-ops.tcp_listener_close(`${listener.resourceId}`);
+env.set("HTTPS_PROXY", `http://m%65:100%25@${listener.localAddr}`);
+await check(() => reasonOf(fetch("https://no.test/")), "TypeError: Network error < Error: Proxy CONNECT failed with HTTP 407");
+check(() => requests.at(-1), "CONNECT no.test:443 HTTP/1.1|Host: no.test:443|Proxy-Authorization: Basic bWU6MTAwJQ==||");
+for (const { resourceId } of [listener, neighbour]) ops.tcp_listener_close(`${resourceId}`);

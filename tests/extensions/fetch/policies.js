@@ -55,19 +55,21 @@ table([
 ]);
 const hello = { type: "basic", body: new TextEncoder().encode("hello") };
 const right = "sha256-LPJNul+wow4m6DsqxbninhsWHlwfp0JecwQzYpOLmCQ=";
+const empty = "sha256-47DEQpj8HBSa+/TImW+5JCeuQeRkm5NMpJWZG3hSuFU=";
 for (const [integrity, body, wanted] of [
     [right, hello, true],
     [right.replace("+", "-"), hello, true],
     [right.replace("+", "-"), { type: "cors" }, false],
     [`${right}?x md5-abc`, hello, true],
     ["md5-abc", hello, true],
-    [right.slice(0, -1), { type: "cors" }, false],
-    [`${right} sha512-abc=`, { type: "cors" }, false],
+    [`${right} ${empty}`, { type: "cors" }, true],
+    [empty.slice(0, -1), { type: "cors" }, false],
+    [`${empty} sha512-abc=`, { type: "cors" }, false],
 ]) await check(() => __doesResponseMatchIntegrityMetadata({ integrity }, body), wanted, integrity);
 
 // --- Authentication
-const challenge = 'Digest realm="r, s", nonce="n", qop="auth-int, auth", algorithm=sha-256, opaque="o", Basic realm="b"';
-const [digest, basic] = __parseAuthChallenges(challenge);
+const challenge = 'Basic realm="b", Digest realm="r, s", nonce="n", qop="auth-int, auth", algorithm=sha-256, opaque="o"';
+const [basic, digest] = __parseAuthChallenges(challenge);
 check(() => show([digest.realm, digest.qop, basic.scheme, basic.realm]), show(["r, s", ["auth-int", "auth"], "basic", "b"]));
 check(() => __generateBasicAuth("u", ""), "Basic dTo=");
 const asked = { url: "http://h/p?q", method: "GET" }, refused = { headers: { "www-authenticate": challenge } };
@@ -96,6 +98,11 @@ table([
     [() => cookies(site, "a=1; Path=/docs")("http://www.site.test/docsx"), null],
     [() => cookies(site, "a=1; Path=/docs", "b=2; Path=/docs/x")(site), "b=2; a=1"],
     [() => cookies(site, "a=1", "a=2; Max-Age=10abc; Expires=Thu, 01 Jan 1970 00:00:00 GMT")(site), "a=2"],
+    [() => {  // seconds
+        const ask = cookies(site, "a=1; Max-Age=5");
+        for (const start = Date.now(); Date.now() < start + 10;) {}
+        return ask(site);
+    }, "a=1"],
     [() => cookies(site, "a=1", "a=2; Expires=Thu, 01-Jan-1970 00:00:01 GMT")(site), null],
     [() => cookies(site, "a=1", "a=2; Expires=Thursday, 01-Jan-70 00:00:01 GMT")(site), null],
     [() => cookies(site, "a=1; Expires=Thu, 31-Dec-37 23:55:55 GMT")(site), "a=1"],
@@ -145,8 +152,11 @@ __cacheStore(get(["Cookie", "user=a"]), page(["Cache-Control", "private, max-age
 check(() => __cacheGet(get(["Cookie", "user=b"])), null);
 __cacheInvalidate("http://c/x");
 check(() => __cacheGet(get(["Accept-Language", "de"])), null);
-for (let i = 0; i < 70; i++) __cacheStore({ url: `http://c/${i}` }, { ...page(["ETag", "e"]), body: new Uint8Array(1 << 20) });
+const long = { ...page(["ETag", "e"]), body: new Uint8Array(1 << 20) };
+for (let i = 0; i < 70; i++) __cacheStore({ url: `http://c/${i}` }, long);
 check(() => show([__cacheGet({ url: "http://c/0" }), __cacheGet({ url: "http://c/69" })?.vary.length]), show([null, 0]));
+for (let i = 0; i < 70; i++) __cacheStore({ url: "http://c/69" }, long);  // takes no more room than once
+check(() => __cacheGet({ url: "http://c/60" }) !== null, true);
 for (let i = 0; i < 70; i++) __cacheStore({ url: `http://d/${i}` }, page(["ETag", "e"], ["X", "x".repeat(1 << 20)]));
 check(() => __cacheGet({ url: "http://d/0" }), null);
 

@@ -22,7 +22,7 @@ protected:
         setenv("QUILLMERE_DIR", folder.c_str(), true);
         server.responses["/a.js"] = {.body = "one"};
         server.responses["/latin1.js"] = {.body = "\xe9"};
-        server.responses["/moved.js"] = {.status = 302, .location = "/a.js"};
+        server.responses["/moved.js"] = {.status = 302, .body = "moved", .location = "/a.js"};
         server.responses["/nowhere.js"] = {.status = 302, .body = "text"};
         server.responses["/out.js"] = {.status = 302, .location = "file:///etc/hostname"};
     }
