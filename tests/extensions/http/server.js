@@ -21,10 +21,12 @@ const answers = {
     "/echo": async request => new Response(`${request.method} ${request.headers.get("x")} ${await request.text()}`),
     "/url": request => new Response(new URL(request.url).search),
     "/none": () => new Response(null, { status: 204 }),
+    "/last": () => new Response("hi", { headers: { Connection: "Close" } }),
     "/missing": () => new Response(null, { status: 404 }),
     "/chunks": () => new Response(stream("ab", "", "c")),
     "/promised": () => new Response(stream("abc"), { headers: { "Content-Length": "3" } }),
     "/broken": () => new Response(stream("abc"), { headers: { "Content-Length": "5" } }),
+    "/more": () => new Response(stream("ab", "c"), { headers: { "Content-Length": "2" } }),
     "/upstream": () => new Response("hello", { headers: { "Content-Length": "99", "Transfer-Encoding": "gzip" } }),
     "/endless": () => new Response(endless()),
     "/events": () => new Response(new ReadableStream({ cancel() { cancelled++; } }), { headers: { "Content-Type": "text/event-stream" } }),
@@ -92,8 +94,12 @@ for (const [request, answer] of [
     ["POST /echo HTTP/1.1\r\nX: y\r\nContent-Length: 5\r\n\r\nhello", `${head("200 OK", type, "Content-Length: 12", keep)}POST y hello`],
     ["PUT /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\n\r\n4;x\r\nabcd\r\n1\r\ne\r\n0\r\nT: u\r\n\r\n",
         `${head("200 OK", type, "Content-Length: 14", keep)}PUT null abcde`],
+    // Others may have seen the other length, and another request behind it.
+    ["PUT /echo HTTP/1.1\r\nTransfer-Encoding: chunked\r\nContent-Length: 3\r\n\r\n1\r\na\r\n0\r\n\r\n",
+        `${head("200 OK", type, "Content-Length: 10", close)}PUT null a`],
     ["post /echo HTTP/1.1\r\n\r\n", `${head("200 OK", type, "Content-Length: 10", keep)}POST null `],
     ["GET /none HTTP/1.1\r\n\r\n", head("204 OK", keep)],
+    ["GET /last HTTP/1.1\r\n\r\n", `${head("200 OK", "Connection: Close", type, "Content-Length: 2")}hi`],
     ["GET /missing HTTP/1.1\r\n\r\n", head("404 OK", "Content-Length: 0", keep)],
     ["GET /cleared HTTP/1.1\r\n\r\n", `${head("200 OK", "Content-Length: 2", keep)}hi`],
     ["HEAD / HTTP/1.1\r\n\r\n", head("200 OK", type, "Content-Length: 2", keep)],
@@ -123,6 +129,8 @@ const unended = await exchange(["GET /breaks HTTP/1.0\r\n\r\n"], undefined, " re
 check(() => unended, `${head("200 OK", close)}abc reset`);
 const short = await exchange(["GET /broken HTTP/1.1\r\n\r\n"]);
 check(() => short, `${head("200 OK", "Content-Length: 5", keep)}abc`);
+const cut = await exchange(["GET /more HTTP/1.1\r\n\r\n"]);  // the client would take the rest for another answer
+check(() => cut, `${head("200 OK", "Content-Length: 2", keep)}ab`);
 
 // A body that nobody receives any more is told so.
 await exchange(["GET /endless HTTP/1.1\r\n\r\n"], "\0");

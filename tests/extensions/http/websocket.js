@@ -9,7 +9,7 @@ serve({
     port: 0,
     onListen: listens,
     handler(request) {
-        if (new URL(request.url).pathname === "/plain") return new Response("no socket");
+        if (new URL(request.url).search === "?plain") return new Response("no socket");
         const { socket, response } = upgradeWebSocket(request, {
             protocol: request.headers.has("sec-websocket-protocol") ? "chat" : "",
             idleTimeout: request.url.endsWith("/quiet") ? 1 : 0,
@@ -77,12 +77,32 @@ const talk = (url, sent, protocols) => new Promise(resolve => {
 const sizes = [0, 125, 126, 65535, 65536, 1000000];
 await check(() => talk(address, sizes.map(size => "x".repeat(size))),
     `open ; ${sizes.map(size => `text ${size} ${"x".repeat(Math.min(size, 5))}`).join("; ")}; close 4000 bye true`);
-await check(() => talk(`${address}/a?b`, ["hé", new Uint8Array([1, 2, 3]).subarray(1), new Blob(["blob"]), 5], ["other", "chat"]),
-    "open chat; text 2 hé; bytes 2; bytes 4; text 1 5; close 4000 bye true");
+await check(() => talk(`${address}/a?b`, ["\uFEFFhé", new Uint8Array([1, 2, 3]).subarray(1), new Blob(["blob"]), 5], ["other", "chat"]),
+    "open chat; text 3 \uFEFFhé; bytes 2; bytes 4; text 1 5; close 4000 bye true");
 await check(() => talk(address, ["leave"]), "open ; close 3001 left true");
 await check(() => talk(address, []), "open ; close 1000  true");
-await check(() => talk(`${address}/plain`, []), "error WebSocket handshake rejected (HTTP 200); close 1006  false");
+await check(() => talk(`${address}?plain`, []), "error WebSocket handshake rejected (HTTP 200); close 1006  false");
+await check(() => talk(address, [], ["other"]), "error Connection closed during WebSocket handshake; close 1006  false");
 check(() => served.join("; "), "4000 bye true; 4000 bye true; 3001 left true; 1005  true");
+
+// A client goes on only with a server that has understood it, and never in the clear instead of by TLS.
+for (const [scheme, answer, wanted] of [
+    ["ws", "Sec-WebSocket-Accept: KEY", "open ; close 1006  false"],
+    ["ws", "Sec-WebSocket-Accept: KEy", "error WebSocket handshake rejected (HTTP 101); close 1006  false"],
+    ["ws", "Sec-WebSocket-Accept: KEY\r\nSec-WebSocket-Protocol: other",
+        "error Server selected unexpected subprotocol 'other'; close 1006  false"],
+    ["wss", "", "error TLS handshake failed: wrong version number; close 1006  false"],
+]) {
+    const ops = __quillmere__, { localAddr, resourceId } = JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
+    const met = talk(`${scheme}://${localAddr}`, [], ["chat"]);
+    const id = `${JSON.parse(await ops.tcp_accept_async(`${resourceId}`)).resourceId}`;
+    const [, key] = /Key: (.*)/.exec(await ops.tcp_read_async(id, "1000")) ?? [];
+    const accept = ops.internal_subtle_digest("SHA-1", new TextEncoder().encode(`${key}258EAFA5-E914-47DA-95CA-C5AB0DC85B11`));
+    await ops.tcp_write_async(id, `HTTP/1.1 101 X\r\n${answer.replace("KEY", accept)}\r\n\r\n`);
+    ops.tcp_close(id);
+    ops.tcp_listener_close(`${resourceId}`);
+    await check(() => met, wanted, answer);
+}
 
 check(() => new WebSocket("http://a/"), "SyntaxError: The URL's scheme must be either 'ws' or 'wss'. 'http:' is not allowed.");
 check(() => new WebSocket(address, "a b"), "SyntaxError: The subprotocol 'a b' is invalid.");
@@ -127,5 +147,7 @@ await check(() => speakTo("/quiet", [`8185${mask}6c65617665`]), closing(3001, "l
 await check(async () => (await speakTo("/quiet", [`8184${mask}6d756368`], false)).length / 2 < much, true);
 await check(() => answered, "message");
 await check(() => slowly, "answered");
+quiet.send("x");
+check(() => quiet.bufferedAmount > 0, true);
 quiet.close();
 __quillmere__.tcp_listener_close("0");  // so serve() ends
