@@ -107,6 +107,13 @@ TEST(Crypto, runs_operations) {
          {"\"SHA-1\"", "0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b", "4869205468657265"},
          "b617318655057264e28bc0b6fb378c8ef146be00"},
         {"hmac-verify", {"\"SHA-1\"", "", "", "fbdb1d1b18aa6c08324b7d64b71fb76370690e1d"}, "valid"},
+        // Zeroes fill a key up to a block. This one has as many itself.
+        {"hmac-verify",
+         {"\"SHA-1\"",
+          "0000000000000000000000000000000000000000000000000000000000000000"
+          "0000000000000000000000000000000000000000000000000000000000000000",
+          "", "fbdb1d1b18aa6c08324b7d64b71fb76370690e1d"},
+         "valid"},
         {"hmac-verify", {"\"SHA-1\"", "", "", "fbdb1d1b18aa6c08324b7d64b71fb76370690e"}, "not valid"},
         {"hmac-sign", {}, "Unsupported HMAC hash: "},
         // RFC 3686, 1

@@ -35,6 +35,7 @@ checkAll([
     [() => ops.internal_subtle_exportKey("jwk", '{"keyId":1}'), "Error: JWK export not supported for this algorithm"],
     [() => ops.internal_subtle_exportKey("spki", '{"keyId":2}'), "Error: Key is not extractable"],
     [() => ops.internal_subtle_exportKey("raw", '{"keyId":0}'), "Error: Key not found"],
+    [() => ops.internal_subtle_exportKey("raw", '{"keyId":4}'), "Error: Key not found"],
     [() => ops.internal_subtle_exportKey("raw", '{"keyId":18446744073709551615}'), "Error: Key not found"],
     ...['{"keyId":1.0}', '{"keyId":-1}', '{"keyId":"1"}', "1", "[1]", "{}", { keyId: 1 }].map(handle =>
         [() => ops.internal_subtle_exportKey("raw", handle), "Error: Invalid key object"]),

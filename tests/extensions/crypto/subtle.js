@@ -40,6 +40,8 @@ await checkAll([
         "DataError: HMAC length doesn't match the key data"],
     [() => subtle.importKey("raw", new Uint8Array(0), { name: "HMAC", hash: "SHA-1" }, true, []),
         "DataError: HMAC key cannot be empty"],
+    [() => subtle.importKey("raw", new Uint8Array(5), { name: "HMAC", hash: "SHA-1" }, true, ["encrypt"]),
+        "SyntaxError: Unsupported key usage: encrypt"],
     [() => subtle.importKey("jwk", { kty: "oct", k: "abcde" }, { name: "HMAC", hash: "SHA-1" }, true, []),
         'DataError: JWK member "k" is not base64url'],
     [() => subtle.importKey("jwk", { kty: "oct" }, { name: "HMAC", hash: "SHA-1" }, true, []),
@@ -110,6 +112,7 @@ await checkAll([
         "DataError: Invalid Ed25519 SubjectPublicKeyInfo"],
     [() => subtle.importKey("jwk", { ...ed25519, x: "A".repeat(43) }, "Ed25519", true, ["sign"]),
         'DataError: JWK "x" doesn\'t match "d"'],
+    [() => subtle.importKey("jwk", ed25519, "Ed25519", true, []), "SyntaxError: Usages cannot be empty"],
     [() => subtle.exportKey("spki", edPrivate), 'NotSupportedError: Ed25519 private keys can\'t be exported as "spki"'],
     [() => subtle.verify("Ed25519", edPrivate, tag, message), "InvalidAccessError: The key does not allow verify"],
     // By RFC 8032 alone, this signature would hold for any data.
@@ -135,6 +138,9 @@ await checkAll([
     [() => subtle.importKey("pkcs8", edDocument, ecdsa, true, ["sign"]), "DataError: Invalid P-256 PKCS #8 key"],
     [() => subtle.importKey("jwk", { kty: "EC", crv: "P-256", x: "AA", y: "AA" }, ecdsa, true, []),
         "DataError: JWK x and y must be 32 bytes"],
+    [async () => subtle.importKey(
+        "jwk", { ...await subtle.exportKey("jwk", ec.publicKey), d: `${"A".repeat(42)}E` }, ecdsa, true, ["sign"]),
+        'DataError: JWK "x" and "y" don\'t match "d"'],
 ]);
 
 // --- Derivation
@@ -183,6 +189,7 @@ await checkAll([
     [() => shared(one, other, 264), "OperationError: X25519 can derive at most 256 bits"],
     [() => shared(one, { publicKey: zeroKey }), "OperationError: X25519 shared secret is all zeroes"],
     [() => shared(one, left), "InvalidAccessError: X25519: public must be an X25519 public key"],
+    [() => shared(one, { publicKey: other.privateKey }), "InvalidAccessError: X25519: public must be an X25519 public key"],
     [() => shared(one, {}), "TypeError: X25519: public: Missing"],
     [() => subtle.importKey("raw", bytes("x"), "PBKDF2", true, derive), "SyntaxError: PBKDF2 keys must not be extractable"],
     [() => subtle.importKey("pkcs8", bytes("x"), "HKDF", false, derive),
