@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <thread>
 
 #include "io/files.h"
 #include "io/process.h"
@@ -77,6 +78,25 @@ TEST_F(Stores, are_one_file_again_when_the_process_ends) {
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator(folder / "store"), {}), 1);
     auto database = Connection::open(folder / "store" / "items");
     EXPECT_THAT(texts(*database, "SELECT item FROM data"), testing::ElementsAre("kept"));
+}
+
+TEST_F(Stores, wait_for_others_who_write) {
+    const std::filesystem::path file = *private_folder("store") / "items";
+    auto first = Connection::open(file), second = Connection::open(file);
+    ASSERT_TRUE(first->execute("CREATE TABLE data (item)"));
+    const auto waits = [&](auto&& write) {
+        EXPECT_TRUE(first->execute("BEGIN IMMEDIATE"));
+        std::thread other([&] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+            EXPECT_TRUE(first->execute("COMMIT"));
+        });
+        const bool written = write();
+        other.join();
+        return written;
+    };
+    EXPECT_TRUE(waits([&] { return second->execute("INSERT INTO data VALUES (1)").has_value(); }));
+    sqlite::Store store("store", "items", "");  // turns the write-ahead log on, for which SQLite itself doesn't wait
+    EXPECT_TRUE(waits([&] { return store.query("INSERT INTO data VALUES (1)", {}); }));
 }
 
 TEST_F(Stores, fail_when_others_have_cut_their_file) {

@@ -1,4 +1,5 @@
 // The Cache API and the operations below it.
+import { serve } from "quillmere:http";
 import { check } from "../fixtures/check.js";
 
 const asText = value => JSON.stringify(value);
@@ -44,5 +45,13 @@ if (typeof Response === "function") {
     await check(async () => (await cache.match("http://a.test/failed")).type, "error");
     await check(() => cache.add("data:nothing"), "TypeError: Network error");
     check(() => cache.put("/", {}), "TypeError: Not a callable object");
+
+    // An error page takes no page's place, and a site is kept whole or not at all.
+    const { promise, resolve } = Promise.withResolvers();
+    serve({ port: 0, onListen: resolve, handler: ({ url }) => new Response("", { status: url.endsWith("/good") ? 200 : 500 }) });
+    const site = `http://127.0.0.1:${(await promise).port}`;
+    await check(() => cache.addAll([`${site}/good`, `${site}/bad`]), `TypeError: Failed to fetch ${site}/bad: status 500`);
+    await check(() => cache.match(`${site}/good`), undefined);
+    ops.tcp_listener_close("0");
 }
 check(() => caches === caches, true);

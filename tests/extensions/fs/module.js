@@ -2,7 +2,9 @@
 
 import { check, collect } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
+import { Command } from "quillmere:command";
 import * as fs from "quillmere:fs";
+import { execPath } from "quillmere:process";
 import { disposable, errors, exactBytes, ioError } from "quillmere-internal:io";
 
 const { FsFile, SeekMode } = fs;
@@ -45,6 +47,8 @@ await withFolder(async folder => {
     check(() => info.mtime.getTime(), time.getTime());
     check(() => Object.keys(info).length, 21);
     fs.mkdirSync(`${folder}/private`, { mode: 0o700 });
+    fs.openSync(`${folder}/private/key`, { write: true, create: true, mode: 0o600 }).close();
+    check(() => new Command("stat", { args: ["-c%a", "private", "private/key"], cwd: folder }).outputSync().stdout, "700\n600\n");
     await fs.mkdirAll(`${folder}/d/"e"\n`);
     fs.symlinkSync("d", `${folder}/link`);
     await check(async () => String([(await fs.lstat(`${folder}/link`)).isSymlink, (await fs.stat(`${folder}/link`)).isDirectory]), "true,true");
@@ -56,6 +60,13 @@ await withFolder(async folder => {
     // Open files
     check(() => new FsFile(Symbol("FsFile"), 0), "TypeError: FsFile cannot be constructed; use open");
     check(() => fs.openSync(a, "x"), "TypeError: Invalid open mode: x");
+    fs.writeTextFileSync(a, "one");
+    for (const mode of ["a", "a+", "r+"]) {
+        const file = fs.openSync(a, mode);
+        file.writeSync(bytes(mode));
+        file.close();
+    }
+    check(() => fs.readTextFileSync(a), "r+eaa+");
     const file = await fs.open(a, "w+");
     await check(() => file.write(bytes("0123456789")), 10);
     check(() => file.seekSync(3n, SeekMode.Start), 3);
@@ -83,6 +94,11 @@ await withFolder(async folder => {
     await last;
     check(() => fs.readTextFileSync(b), `${lines}end`);
 
+    const given = new Uint8Array(5_000_000).fill(1), writing = fs.writeFile(b, given);
+    given.fill(0);  // comes too late
+    await writing;
+    check(() => fs.readFileSync(b).at(-1), 1);
+
     // Streams
     const large = new Uint8Array(200_000).map((_, i) => i * 7);
     const out = fs.createSync(b).writable.getWriter();
@@ -100,6 +116,13 @@ await withFolder(async folder => {
     await check(() => full.writable.getWriter().write(place), "Error: No space left on device (os error 28), write");
     check(() => full.syncSync(), "BadResource: Bad resource ID");
     full.close();  // whoever tidies up needn't know
+    // Where there is room for a part only, the rest is missed.
+    fs.writeTextFileSync(`${folder}/child.js`, `
+        import { create } from "quillmere:fs";
+        const writer = (await create("cut")).writable.getWriter();
+        console.log(await writer.write(new Uint8Array(5000)).catch(String));`);
+    const child = new Command("bash", { args: ["-c", `ulimit -f 1; '${execPath()}' run child.js`], cwd: folder });
+    check(() => child.outputSync().stdout, "Error: File too large (os error 27), write\n");
 });
 
 // Texts of native operations become errors
