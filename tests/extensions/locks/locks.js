@@ -31,6 +31,7 @@ first.release("result");
 await check(async () => await done[0], "result");
 await second.isHeld;
 await check(() => state(), "a exclusive|");
+await check(() => locks.request("a", lock => lock, { mode: "shared", ifAvailable: true }), null);
 
 // A signal ends the waiting, not the holding.
 const waits = new AbortController(), never = () => log.push("never");

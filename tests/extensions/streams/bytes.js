@@ -35,6 +35,24 @@ const bytes = (...values) => new Uint8Array(values);
     await check(async () => (await reader.read(new DataView(new ArrayBuffer(1)))).done, true);
 }
 
+// No byte gets lost: neither what is left of an element, nor what a read has got that was given up.
+{
+    const { stream, controller } = open(), reader = stream.getReader({ mode: "byob" });
+    const first = reader.read(new Uint16Array(2));
+    controller.byobRequest.view.set([1, 0, 2]);
+    controller.byobRequest.respond(3);
+    await check(async () => (await first).value.join(), "1");
+    controller.enqueue(bytes(0));
+    await check(async () => (await reader.read(new Uint16Array(1))).value.join(), "2");
+    const given = check(() => reader.read(new Uint8Array(4), { min: 4 }), "TypeError: Reader lock was released");
+    controller.enqueue(bytes(3));
+    reader.releaseLock();
+    await given;
+    controller.enqueue(bytes(4));
+    controller.close();
+    await check(async () => (await collect(stream)).join(), "3,4");
+}
+
 // Elements arrive whole.
 {
     const { stream, controller } = open();

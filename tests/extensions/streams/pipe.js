@@ -1,5 +1,5 @@
 // Piping, also with abort signals, and teeing.
-import { check, collect, settle } from "../fixtures/check.js";
+import { check, collect, settle, stateOf } from "../fixtures/check.js";
 
 const sink = (log, more = {}) => new WritableStream({
     write(chunk) { log.push(chunk); },
@@ -105,21 +105,23 @@ const endless = log => new ReadableStream({
 }
 
 // A chunk that has been read is written, whatever ends the pipe meanwhile. One that comes later stays in the source.
-for (const end of ["abort", "error"]) {
+for (const end of ["abort", "early abort", "error"]) {
     const log = [], stop = new AbortController(), kept = { preventAbort: true, preventCancel: true };
     let source, written;
     const readable = new ReadableStream({ start(controller) { source = controller; } });
     const writable = sink(log, { write: chunk => new Promise(resolve => { written = () => resolve(log.push(chunk)); }) });
     const piped = check(() => readable.pipeTo(writable, { ...kept, signal: stop.signal }), "end");
     await settle();
+    if (end === "early abort") stop.abort("end");
     source.enqueue(1);
-    end === "abort" ? stop.abort("end") : source.error("end");
+    end === "error" ? source.error("end") : stop.abort("end");
     await settle();
-    if (end === "abort") source.enqueue(2);
+    if (end !== "error") source.enqueue(2);
+    await check(() => stateOf(piped), "pending");
     written();
     await piped;
     check(() => log.join(), "1", end);
-    if (end === "abort") await check(async () => (await readable.getReader().read()).value, 2);
+    if (end !== "error") await check(async () => (await readable.getReader().read()).value, 2);
 }
 {
     const stop = new AbortController();
