@@ -129,7 +129,8 @@ TEST_F(Upgrade, leaves_the_program_alone_when_anything_fails) {
     server.responses["/asset"].announced = size + 5;  // the connection ends too early
     fails("download_read: ");
     server.responses["/asset"] = {.status = 302, .body = "", .location = "http://localhost:1/asset"};
-    fails("download: Failed to download asset: ");
+    const std::string in_the_clear = "Protocol \"http\" ";
+    fails("download: Failed to download asset: " + in_the_clear);
     server.responses["/asset"] = {.status = 500, .body = "oh"};
     fails("download: Failed to download asset: http status: 500");
     publish("/latest", release("v9", size, "quillmere-other"));
@@ -141,7 +142,8 @@ TEST_F(Upgrade, leaves_the_program_alone_when_anything_fails) {
     server.responses["/repos/me/quillmere/releases/latest"] = {.status = 503, .body = ""};
     fails("fetch_release: Failed to fetch release information: http status: 503");
     fails("fetch_release: Failed to fetch release information: ", "SSL_CERT_FILE=/etc/ssl/certs/ca-certificates.crt");
-    fails("fetch_release: Failed to fetch release information: ", "QUILLMERE_RELEASE_API=http://localhost:1");
+    fails("fetch_release: Failed to fetch release information: " + in_the_clear,
+          "QUILLMERE_RELEASE_API=http://localhost:1");
     fails("fetch_release: ", "QUILLMERE_RELEASE_API=");
 }
 

@@ -1,20 +1,23 @@
 import { check } from "../fixtures/check.js";
 import { withFolder } from "../fixtures/folder.js";
 import { ChildProcess, Command } from "quillmere:command";
-import { existsSync, readDirSync, readTextFileSync, symlinkSync, writeTextFileSync } from "quillmere:fs";
-import { execPath } from "quillmere:process";
+import { existsSync, mkdirSync, readDirSync, readTextFileSync, symlinkSync, writeTextFileSync } from "quillmere:fs";
+import { env, execPath } from "quillmere:process";
 
 const shell = (script, options) => new Command("sh", { args: ["-c", script], ...options });
 const missing = "No such file or directory (os error 2)", invalid = "Invalid argument (os error 22)";
 
 // What a program is given and what comes of it, started in each of the three ways
+env.set("PORTS", "inherited");
 const outcomes = [
     [shell("echo hi; printf 'a\"\\t\\033\\377' >&2; exit 3"),
         { success: false, code: 3, signal: null, stdout: "hi\n", stderr: 'a"\t\x1b\uFFFD' }],
     [new Command("printf", { args: ["%s|", "a b", 5, null, "'$HOME'", ""] }),
         { success: true, code: 0, signal: null, stdout: "a b|5|'$HOME'||", stderr: "" }],
-    [new Command("/usr/bin/env", { clearEnv: true, env: { A: "1=2", PORT: 80 } }),
-        { success: true, code: 0, signal: null, stdout: "A=1=2\nPORT=80\n", stderr: "" }],
+    [new Command("/usr/bin/env", { clearEnv: true, env: { A: "1=2", PORT: 80, NONE: "" } }),
+        { success: true, code: 0, signal: null, stdout: "A=1=2\nPORT=80\nNONE=\n", stderr: "" }],
+    [shell("yes | head -n1"), { success: true, code: 0, signal: null, stdout: "y\n", stderr: "" }],  // SIGPIPE ends it
+    [shell("echo $PORT $PORTS", { env: { PORT: 80 } }), { success: true, code: 0, signal: null, stdout: "80 inherited\n", stderr: "" }],
     [shell("pwd; cat; ls /proc/self/fd | wc -l", { cwd: "/usr", stdin: "piped" }),
         { success: true, code: 0, signal: null, stdout: "/usr\n4\n", stderr: "" }],
     [shell("kill -KILL $$"), { success: false, code: 1, signal: "SIGKILL", stdout: "", stderr: "" }],
@@ -25,6 +28,11 @@ for (const [command, wanted] of outcomes) {
 }
 check(() => shell("echo x", { stdout: "null" }).outputSync().stdout, "");
 await check(async () => (await shell("echo x", { stdout: "pipe" }).output()).stdout, "");
+
+// Only root can have another user run a program; nobody's runs with more rights than were meant for it.
+const asNobody = shell("id -u; id -G", { uid: 65534, gid: 65534 }), isRoot = shell("id -u").outputSync().stdout === "0\n";
+check(() => asNobody.outputSync().stdout,
+    isRoot ? "65534\n65534\n" : "Error: Error: Command 'sh' error during output: Operation not permitted (os error 1)");
 
 // What can't be started
 for (const [program, options, problem] of [
@@ -76,10 +84,12 @@ for (const text of [" 7", "-7", "+", "", "4294967296"]) {
 }
 await check(() => internal_command_wait("+0099"), "Error: No child process found with ID 99");
 
-// A program is looked for in the PATH that it is given
+// A program is looked for in the PATH that it is given, past files that can't run
 await withFolder(folder => {
     symlinkSync("/bin/echo", `${folder}/mine`);
-    const mine = new Command("mine", { args: ["\uD800"], env: { PATH: `/no/such/folder:${folder}` } });
+    mkdirSync(`${folder}/texts`);
+    writeTextFileSync(`${folder}/texts/mine`, "");
+    const mine = new Command("mine", { args: ["\uD800"], env: { PATH: `/no/such/folder:${folder}/texts:${folder}` } });
     check(() => mine.outputSync().stdout, "\uFFFD\n");
 });
 

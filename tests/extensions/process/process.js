@@ -13,8 +13,9 @@ env.set("QUILLMERE_TEST", "é=1");
 check(() => env.get("QUILLMERE_TEST"), "é=1");
 check(() => env.keys().includes("QUILLMERE_TEST"), true);
 check(() => new Command("sh", { args: ["-c", "echo $QUILLMERE_TEST"] }).outputSync().stdout, "é=1\n");
+env.set("QUILLMERE_TEST_2", "kept");
 env.remove("QUILLMERE_TEST");
-check(() => env.get("QUILLMERE_TEST"), undefined);
+check(() => [env.get("QUILLMERE_TEST"), env.get("QUILLMERE_TEST_2")], [undefined, "kept"]);
 for (const name of ["", "A=B", "A\0"]) {
     check(() => env.get(name), undefined);
     check(() => env.set(name, "x"), "Error: Invalid argument (os error 22)");
