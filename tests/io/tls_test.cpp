@@ -100,7 +100,7 @@ TEST_F(TlsStreamTest, TellsWhyAServerIsNotTrusted) {
         {{}, "example.com", failed + "hostname mismatch"},
         {{}, "127.0.0.2", failed + "IP address mismatch"},
         {{}, ".", "InvalidData: invalid TLS server name '.'"},
-        {{.names = "DNS:other"}, "Test server", failed + "hostname mismatch"},
+        {{.names = "email:a@b.test"}, "Test server", failed + "hostname mismatch"},  // only its common name
         {{.valid_for = -3600}, "localhost", failed + "certificate has expired"},
         {{.self_signed = true}, "localhost", failed + "self-signed certificate"},
         {{.manner = TlsPeer::CutsTheHandshake}, "localhost", "UnexpectedEof: TLS handshake failed: tls handshake eof"},

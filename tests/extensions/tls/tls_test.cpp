@@ -87,4 +87,20 @@ TEST_F(TlsOps, Refuse) {
               "");
 }
 
+TEST_F(TlsOps, CheckTheNameThatASocketIsGiven) {
+    const TlsPeer peer({});
+    EXPECT_EQ(run("import { connect as open } from 'quillmere:sockets'; const port = " + std::to_string(peer.port) +
+                  R"js(;
+        const meet = async sni => {
+            const socket = open({ hostname: "127.0.0.1", port }, { secureTransport: "on", sni });
+            const { remoteAddress } = await socket.opened;
+            await socket.close();
+            return remoteAddress;
+        };
+        await check(() => meet("localhost"), `127.0.0.1:${port}`);
+        await check(() => meet("example.com"), "SocketError: SocketError: TLS handshake failed: hostname mismatch");
+        )js"),
+              "");
+}
+
 }
