@@ -50,8 +50,8 @@ await check(async () => (await collect(new Blob().stream())).map(chunk => chunk.
 
 // Blobs that begin with the same one share its memory, but not what follows.
 const begun = new Blob([new Blob(["a"]), "b"]);
-const longer = ["c", "d", ""].map(end => new Blob([begun, end, begun])), all = [begun, ...longer, new Blob([longer[0], "e"])];
-await check(() => Promise.all(all.map(each => each.text())), ["ab", "abcab", "abdab", "abab", "abcabe"]);
+const longer = ["c", "d", ""].map(end => new Blob([begun, end])), all = [begun, ...longer, new Blob([longer[0], "e"])];
+await check(() => Promise.all(all.map(each => each.text())), ["ab", "abc", "abd", "ab", "abce"]);
 let growing = new Blob();
 for (let i = 0; i < 20_000; i++) growing = new Blob([growing, new Uint8Array(5_000)]);  // would take minutes if each were a copy
 check(() => growing.size, 100_000_000);

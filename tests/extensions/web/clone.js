@@ -33,6 +33,7 @@ for (const clone of [structuredClone, viaPacket]) {
     check(() => Object.getPrototypeOf(copy), Object.prototype);
     check(() => copy.list[0] !== shared && copy.list[0] === copy.list[2], true);
     check(() => copy.list.length + Object.keys(copy.list).join(), "30,2");
+    check(() => clone([Object.assign([1], { length: 3 }), "behind"])[1], "behind");
     check(() => copy.list[0].constructor, "data");
     check(() => copy.map.get(copy.list[0]).has(copy), true);
 
