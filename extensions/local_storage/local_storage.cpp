@@ -73,7 +73,15 @@ ThrowOr<> storage_key(Agent& agent, ChosenStore store, Position position) {
 
 ThrowOr<> storage_get_item(Agent& agent, ChosenStore store, GivenText key) {
     if (!key) return quor::null;
-    return first(agent, store->texts("SELECT value FROM data WHERE key = ?", {*key}));
+    std::optional<std::string> item;
+    const auto take = [&](const sqlite::Statement& row) {
+        const sqlite::Field value = row[0];
+        if (const auto* const text = std::get_if<std::string_view>(&value)) item = *text;
+    };
+    // One that can't be read must not seem missing: scripts would put another in its place.
+    if (!store->query("SELECT value FROM data WHERE key = ?", {*key}, take))
+        return agent.throw_error("Failed to read item");
+    return item ? to_value(agent, *item) : quor::null;
 }
 
 ThrowOr<void> storage_set_item(Agent& agent, ChosenStore store, GivenText key, GivenText value) {

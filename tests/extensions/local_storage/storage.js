@@ -70,3 +70,9 @@ check(() => localStorage.removeItem("which"), "Error: Failed to remove item");
 check(() => localStorage.clear(), "Error: Failed to remove items");
 check(() => localStorage.which, "local");
 file.exec("DROP TRIGGER keep");
+
+// Nor does an item seem missing when it can't be read.
+file.exec("ALTER TABLE data RENAME TO gone");
+check(() => localStorage.which, "Error: Failed to read item");
+file.exec("ALTER TABLE gone RENAME TO data");
+check(() => localStorage.which, "local");
