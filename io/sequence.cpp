@@ -35,7 +35,14 @@ void Sequence::run(std::move_only_function<void()> work) {
         queue->waiting.push_back(std::move(work));
         if (std::exchange(queue->runs, true)) return;
     }
-    threads_.run([queue] { queue->serve(); });  // here and now, where the system gives no thread
+    try {
+        threads_.run([queue] { queue->serve(); });  // here and now, where the system gives no thread
+    } catch (const std::bad_alloc&) {
+        const std::lock_guard lock(queue->mutex);
+        queue->waiting.pop_front();
+        queue->runs = false;
+        throw;
+    }
 }
 
 void Sequence::wait() {

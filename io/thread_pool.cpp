@@ -19,7 +19,7 @@ bool ThreadPool::start(void (ThreadPool::*task)()) {
     try {
         std::thread(task, this).detach();
         return true;
-    } catch (const std::system_error&) { return false; }
+    } catch (const std::exception&) { return false; }  // no thread, or no memory for one
 }
 
 void ThreadPool::run(std::move_only_function<void()> work) {

@@ -24,18 +24,19 @@ namespace quillmere {
 template <class Work, class Threads = ThreadPool>
 Value run_blocking(Agent& agent, Work work, Threads& threads = ThreadPool::shared()) {
     HostData& host = host_data(agent);
-    const OpId op = host.ops.begin();
-    // When the runtime ends first, its channel takes the outcome and nobody looks at it.
-    threads.run([channel = host.loop.channel, &host, op, work = std::move(work)]() mutable {
-        using Result = std::invoke_result_t<Work&>;
-        Result outcome = [&]() -> Result {
-            try {
-                return work();
-            } catch (const std::bad_alloc&) { return std::unexpected(system_error(ENOMEM).text); }
-        }();
-        channel->post([&host, op, outcome = std::move(outcome)]() mutable { host.ops.end(op, std::move(outcome)); });
+    return host.ops.begin([&](OpId op) {
+        // When the runtime ends first, its channel takes the outcome and nobody looks at it.
+        threads.run([channel = host.loop.channel, &host, op, work = std::move(work)]() mutable {
+            using Result = std::invoke_result_t<Work&>;
+            Result outcome = [&]() -> Result {
+                try {
+                    return work();
+                } catch (const std::bad_alloc&) { return std::unexpected(system_error(ENOMEM).text); }
+            }();
+            channel->post(
+                [&host, op, outcome = std::move(outcome)]() mutable { host.ops.end(op, std::move(outcome)); });
+        });
     });
-    return host.ops.promise_of(op);
 }
 
 template <class T>
@@ -75,9 +76,7 @@ Async<> end_op_after(HostData& host, OpId op, Async<Result> work) {
 template <class Result>
 ThrowOr<> to_value(Agent& agent, Async<Result> work) {
     HostData& host = host_data(agent);
-    const OpId op = host.ops.begin();
-    end_op_after(host, op, std::move(work)).detach();
-    return host.ops.promise_of(op);
+    return host.ops.begin([&](OpId op) { end_op_after(host, op, std::move(work)).detach(); });
 }
 
 }

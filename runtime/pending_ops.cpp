@@ -5,16 +5,21 @@
 
 namespace quillmere {
 
-OpId PendingOps::begin() {
+OpId PendingOps::add() {
     if (free_.empty()) {
-        free_.push_back(static_cast<OpId>(promises_.size()));
         promises_.emplace_back();
+        free_.push_back(static_cast<OpId>(promises_.size()) - 1);
     }
     const OpId op = free_.back();
-    free_.pop_back();
     promises_[op] = quor::create_promise(*host_.agent);
+    free_.pop_back();
     ++host_.loop.pending;
     return op;
+}
+void PendingOps::remove(OpId op) {
+    promises_[op] = {};
+    free_.push_back(op);
+    --host_.loop.pending;
 }
 
 void PendingOps::settle(OpId op, const std::function<ThrowOr<>(Agent&)>& outcome) {
@@ -22,9 +27,7 @@ void PendingOps::settle(OpId op, const std::function<ThrowOr<>(Agent&)>& outcome
     host_.agent->run_in_realm(host_.realm, [&](Gc gc) {
         Agent& agent = *host_.agent;
         const quor::PromiseCapability capability = quor::capability_of(quor::Object(promises_[op]));
-        promises_[op] = {};
-        free_.push_back(op);
-        --host_.loop.pending;
+        remove(op);
         const ThrowOr<> value = outcome(agent);
         if (value.threw()) {
             quor::reject_promise(agent, capability, std::exchange(agent.thrown, {}));

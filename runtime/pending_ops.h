@@ -23,9 +23,17 @@ class PendingOps {
 public:
     explicit PendingOps(HostData& host) : host_(host) {}
 
-    /// A new promise, to be settled by end().
-    OpId begin();
-    Value promise_of(OpId op) const { return promises_[op]; }
+    /// A new promise. `start` is given its number and sees to it that end() settles it, unless it throws.
+    Value begin(auto&& start) {
+        const OpId op = add();
+        try {
+            start(op);
+        } catch (const std::bad_alloc&) {
+            remove(op);
+            throw;
+        }
+        return promises_[op];
+    }
     /// Settles the promise, in a turn of its own. On the engine's thread only.
     template <class T>
     void end(OpId op, Outcome<T> outcome) {
@@ -44,6 +52,8 @@ public:
     }
 
 private:
+    OpId add();
+    void remove(OpId op);
     void settle(OpId op, const std::function<ThrowOr<>(Agent&)>& outcome);
 
     HostData& host_;

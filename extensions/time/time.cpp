@@ -89,9 +89,8 @@ void clear_timer(Agent& agent, TimerTable& table, U32 id) {
 ThrowOr<> internal_sleep(Agent& agent, Value, Arguments arguments, Gc gc) {
     const milliseconds delay = TRY(read_delay(agent, arguments[0], gc));
     HostData& host = host_data(agent);
-    const OpId op = host.ops.begin();
-    host.loop.timers.add(Clock::now() + delay, [&host, op] { host.ops.end(op, Outcome<>()); });
-    return host.ops.promise_of(op);
+    return host.ops.begin(
+        [&](OpId op) { host.loop.timers.add(Clock::now() + delay, [&host, op] { host.ops.end(op, Outcome<>()); }); });
 }
 
 constexpr Op ops[] = {{"internal_sleep", internal_sleep, 1}};

@@ -89,10 +89,11 @@ Value tty_stdin_read(Agent& agent, InputReads& reads, Value size) {
     const std::int64_t most =
         size.is_integer() ? std::clamp<std::int64_t>(size.as_integer(), 1, most_read) : usual_read;
     HostData& host = host_data(agent);
-    const OpId op = host.ops.begin();
-    reads.waiting.push_back({op, static_cast<std::size_t>(most)});
+    const Value promise = host.ops.begin([&](OpId op) {
+        reads.waiting.push_back({op, static_cast<std::size_t>(most)});
+    });
     if (reads.waiting.size() == 1) serve_reads(host);
-    return host.ops.promise_of(op);
+    return promise;
 }
 
 /// The reads that wait end with nothing: else the program could not end without a key press.

@@ -33,6 +33,14 @@ std::string take(Id<"ID must be a number"> id, Decimal<std::uint16_t, "Invalid p
 Value fill_memory(Agent& agent) {
     return run_blocking(agent, []() -> Outcome<std::string> { throw std::bad_alloc(); });
 }
+/// It can't even begin.
+Value refuse(Agent& agent) {
+    struct {
+        void run(std::move_only_function<void()>) { throw std::bad_alloc(); }
+    } threads;
+    return run_blocking(
+        agent, []() -> Outcome<std::string> { return ""; }, threads);
+}
 /// Waits for the channel's next turn, or for ever.
 Async<Io<std::string>> wait_for(IoChannel& channel, std::string text) {
     if (text == "nothing") co_return std::unexpected(IoError{EINVAL, "no text"});
@@ -54,6 +62,7 @@ constexpr Op ops[] = {
     {"fill_later", op<fill_later>, 1},   {"record", op<record>, 1},
     {"read_later", op<read_later>, 1},   {"take", op<take>, 3},
     {"fill_memory", op<fill_memory>, 0}, {"wait", op<wait>, 1},
+    {"refuse", op<refuse>, 0},
 };
 constexpr Op native_ops[] = {{"shout", op<shout>, 1}};
 constexpr ScriptSource modules[] = {
@@ -116,6 +125,7 @@ TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
     EXPECT_EQ(run("Promise.reject(1); for (const one of 'ab') Promise.reject(one).catch(record)"),
               "Runtime error: Unhandled promise rejection");
     EXPECT_EQ(run("fill_memory().catch(record)"), "Cannot allocate memory (os error 12);");
+    EXPECT_EQ(run("try { __quillmere__.refuse() } catch ({ name }) { record(name) }"), "RangeError;");  // and ends
     EXPECT_EQ(run(R"(
         record('first');
         Promise.resolve().then(() => record('job'));
