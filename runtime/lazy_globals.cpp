@@ -93,7 +93,7 @@ ThrowOr<quor::PropertyKey> touch(Agent& agent, Gc gc) {
     const std::string module = quor::to_utf8(agent, *specifier);
     std::vector<LazyGlobal> globals = globals_of(*find_builtin_module(host_data(agent).extensions, module));
     std::erase_if(globals, [&](const LazyGlobal& global) { return !remove_stand_in(agent, global); });
-    if (run_module(agent, module, globals, gc).threw()) {
+    if (agent.or_out_of_memory([&] { return run_module(agent, module, globals, gc); }).threw()) {
         for (const LazyGlobal& global : globals) define_stand_in(agent, global, *specifier);
         return quor::Threw{};
     }

@@ -81,6 +81,12 @@ public:
     Threw throw_allocation_exception();
     /// The same after a std::bad_alloc: there is room for the error, and a collection comes next.
     Threw throw_out_of_memory();
+    /// What `work` answers, or that error: for those who have to tidy up behind a throw.
+    auto or_out_of_memory(auto&& work) -> decltype(work()) {
+        try {
+            return work();
+        } catch (const std::bad_alloc&) { return throw_out_of_memory(); }
+    }
 
     /// RangeError "Maximum call stack size exceeded" when the native stack runs low. At every native recursion.
     ThrowOr<void> check_stack() {

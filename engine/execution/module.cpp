@@ -250,11 +250,16 @@ Object GetModuleNamespace(Agent& agent, ModuleIndex module) {
     const Index<NamespaceHeapData> made = agent.heap.make(NamespaceHeapData{.module = module, .exports = {}});
     agent.heap.edit(module).name_space = Object(made.word());
     std::vector<NamespaceHeapData::Export> exports;
-    for (const auto& [units, name] : sorted) {
-        const ResolvedBinding binding = ResolveExport(agent, module, name);
-        if (binding.kind != ResolvedBinding::Found) continue;
-        if (!binding.slot) GetModuleNamespace(agent, binding.module);
-        exports.push_back({to_key(agent.heap, name), binding.module, binding.slot});
+    try {
+        for (const auto& [units, name] : sorted) {
+            const ResolvedBinding binding = ResolveExport(agent, module, name);
+            if (binding.kind != ResolvedBinding::Found) continue;
+            if (!binding.slot) GetModuleNamespace(agent, binding.module);
+            exports.push_back({to_key(agent.heap, name), binding.module, binding.slot});
+        }
+    } catch (const std::bad_alloc&) {
+        agent.heap.edit(module).name_space = {};  // it would stay empty
+        throw;
     }
     agent.heap.edit(made).exports = std::move(exports);
     return Object(made.word());

@@ -47,9 +47,9 @@ public:
         const Scoped module(agent_, index);
         if (const Value error = edit(*module).evaluation_error) return agent_.throw_value(error);
         if (edit(*module).status != Linked) return {};
+        modules_.push_back(*module);
         edit(*module).status = Evaluating;
         edit(*module).dfs_index = edit(*module).dfs_ancestor = next_index_++;
-        modules_.push_back(*module);
         for (std::size_t i = 0; i < edit(*module).loaded_modules.size(); ++i) {
             TRY(visit(edit(*module).loaded_modules[i], gc));
             ModuleIndex required = edit(*module).loaded_modules[i];
@@ -103,7 +103,7 @@ Object Evaluate(Agent& agent, ModuleIndex module, Gc gc) {
     record_of(agent, *index).capability = capability_of(*promise);
 
     Evaluation evaluation(agent);
-    if (evaluation.visit(*index, gc).threw()) {
+    if (agent.or_out_of_memory([&] { return evaluation.visit(*index, gc); }).threw()) {
         const Value error = std::exchange(agent.thrown, {});
         evaluation.fail(error);
         reject_promise(agent, capability_of(*promise), error);

@@ -14,17 +14,18 @@ using syntax::ScopeId;
 using syntax::Symbol;
 using syntax::SymbolId;
 
-ThrowOr<void> LoadRequestedModules(Agent& agent, ModuleIndex first) {
+namespace {
+
+ThrowOr<void> load_all(Agent& agent, ModuleIndex first, std::vector<ModuleIndex>& visited) {
     struct Visit {
         ModuleIndex module;
         std::size_t next = 0;  // request
     };
-    std::vector<ModuleIndex> visited;
     std::vector<Visit> open;
     const auto enter = [&](ModuleIndex module) {
         if (agent.heap[module].status != SourceTextModuleRecord::New) return;
-        agent.heap.edit(module).status = SourceTextModuleRecord::Unlinked;
         visited.push_back(module), open.push_back({module});
+        agent.heap.edit(module).status = SourceTextModuleRecord::Unlinked;
     };
     enter(first);
     while (!open.empty()) {
@@ -42,8 +43,6 @@ ThrowOr<void> LoadRequestedModules(Agent& agent, ModuleIndex first) {
                     const syntax::Span span = agent.heap[module].request_spans[request];
                     agent.blame({agent.heap[agent.heap[module].program].source, span.start, span.end});
                 }
-                // The next attempt asks again.
-                for (const ModuleIndex each : visited) agent.heap.edit(each).status = SourceTextModuleRecord::New;
                 return Threw{};
             }
             agent.heap.edit(module).loaded_modules[request] = loaded.take();
@@ -51,6 +50,16 @@ ThrowOr<void> LoadRequestedModules(Agent& agent, ModuleIndex first) {
         enter(agent.heap[module].loaded_modules[request]);
     }
     return {};
+}
+
+}
+
+ThrowOr<void> LoadRequestedModules(Agent& agent, ModuleIndex first) {
+    std::vector<ModuleIndex> visited;
+    const ThrowOr<void> loaded = agent.or_out_of_memory([&] { return load_all(agent, first, visited); });
+    if (!loaded.threw()) return {};
+    for (const ModuleIndex each : visited) agent.heap.edit(each).status = SourceTextModuleRecord::New;
+    return Threw{};  // the next attempt asks again
 }
 
 namespace {
@@ -63,9 +72,9 @@ public:
     ThrowOr<void> visit(ModuleIndex module) {
         TRY(agent_.check_stack());
         if (record(module).status != SourceTextModuleRecord::Unlinked) return {};
+        stack_.push_back(module);
         record(module).status = SourceTextModuleRecord::Linking;
         record(module).dfs_index = record(module).dfs_ancestor = next_index_++;
-        stack_.push_back(module);
         make_environment(module);
         for (std::size_t i = 0; i < record(module).requests.size(); ++i) {
             const ModuleIndex required = record(module).loaded_modules[i];
@@ -176,7 +185,7 @@ private:
 
 ThrowOr<void> Link(Agent& agent, ModuleIndex module) {
     Linker linker(agent);
-    ThrowOr<void> result = linker.visit(module);
+    ThrowOr<void> result = agent.or_out_of_memory([&] { return linker.visit(module); });
     if (result.threw()) linker.give_up();
     return result;
 }
