@@ -46,7 +46,9 @@ public:
     }
     void give_back(std::byte* data, std::size_t bytes) {
         const std::lock_guard lock(mutex_);
-        free_.emplace_back(data, bytes);
+        try {
+            free_.emplace_back(data, bytes);
+        } catch (const std::bad_alloc&) {}  // then nobody uses it again: destructors can't throw
     }
 
 private:
