@@ -1,8 +1,11 @@
 // Workers: further runtimes, each on a thread of its own. Messages travel as packets, or as texts where scripts use the
 // op object.
 
+#include <thread>
+
 #include "extensions/profile.h"
 #include "extensions/workers/worker.h"
+#include "io/thread_pool.h"
 
 namespace quillmere {
 
@@ -54,8 +57,14 @@ void op_worker_terminate(Agent& agent, Workers& workers, U32 id) {
     if (!child) return;
     child->closing = true;
     child->inbox->post([worker = child.get()] { worker->host->loop.closed = true; });
+    const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
+    // This thread may be blocked by then, perhaps by a lock that the worker holds.
+    ThreadPool::for_waiting().run([end, child = std::weak_ptr(child)] {
+        std::this_thread::sleep_until(end);
+        if (const std::shared_ptr<Worker> late = child.lock()) late->stop();
+    });
     EventLoop& loop = host_data(agent).loop;
-    loop.timers.add(Clock::now() + std::chrono::seconds(1), [&workers, &loop, child = std::weak_ptr(child)] {
+    loop.timers.add(end, [&workers, &loop, child = std::weak_ptr(child)] {
         const std::shared_ptr<Worker> late = child.lock();
         if (!late) return;
         late->stop();

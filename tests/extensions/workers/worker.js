@@ -1,5 +1,6 @@
 // Workers: what they are told, what they tell, and how they end.
 import { check, collect, settle } from "../fixtures/check.js";
+import { env } from "quillmere:process";
 
 const start = (file = "echo.js", options = {}) =>
     new Worker(new URL(`./fixtures/${file}`, import.meta.url), { type: "module", ...options });
@@ -119,4 +120,13 @@ for (const [file, text] of [
     const endless = start("endless.js");
     await next(endless);
     endless.terminate();
+}
+
+// A worker also ends when its parent waits for what it holds.
+{
+    const locking = start("locking.js");
+    await next(locking);
+    locking.terminate();
+    const database = new DatabaseSync(`${env.get("TMPDIR")}/locked.db`);
+    check(() => database.prepare("INSERT INTO locked VALUES (1)").run().changes, 1);
 }
