@@ -13,6 +13,7 @@
 #include "io/files.h"
 #include "support/base64.h"
 #include "support/check.h"
+#include "support/crypto.h"
 
 asm(R"(
     .pushsection .rodata
@@ -139,7 +140,7 @@ int find_authority(X509_LOOKUP* lookup, X509_LOOKUP_TYPE type, const X509_NAME* 
 X509_LOOKUP_METHOD* authority_lookup() {
     static X509_LOOKUP_METHOD* const method = [] {
         X509_LOOKUP_METHOD* const made = X509_LOOKUP_meth_new("built-in authorities");
-        X509_LOOKUP_meth_set_get_by_subject(made, find_authority);
+        crypto::need(made && X509_LOOKUP_meth_set_get_by_subject(made, find_authority));
         return made;
     }();
     return method;
@@ -149,7 +150,7 @@ X509_LOOKUP_METHOD* authority_lookup() {
 
 Io<CertificateStore> make_certificate_store(const std::vector<std::string>& certificates) {
     CertificateStore store(X509_STORE_new());
-    QUOR_CHECK(store && X509_STORE_add_lookup(store.get(), authority_lookup()));
+    crypto::need(store && X509_STORE_add_lookup(store.get(), authority_lookup()));
     for (const std::string& text : certificates) {
         const auto read = read_certificates(text);
         if (!read) return std::unexpected(read.error());

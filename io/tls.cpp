@@ -8,7 +8,7 @@
 
 #include "io/address.h"
 #include "io/certificates.h"
-#include "support/check.h"
+#include "support/crypto.h"
 
 namespace quillmere {
 
@@ -24,9 +24,9 @@ ssl_ctx_st* tls_client_context() {
         // Reading the system's settings would take longer than the rest, and they say nothing that isn't said here.
         OPENSSL_init_ssl(OPENSSL_INIT_NO_LOAD_CONFIG, nullptr);
         ssl_ctx_st* const made = SSL_CTX_new(TLS_client_method());
-        QUOR_CHECK(made && SSL_CTX_set_min_proto_version(made, TLS1_2_VERSION) &&
-                   SSL_CTX_set_ciphersuites(made, tls::suites_13) && SSL_CTX_set_cipher_list(made, tls::suites_12) &&
-                   SSL_CTX_set1_groups_list(made, tls::groups) && SSL_CTX_set1_sigalgs_list(made, tls::signatures));
+        crypto::need(made && SSL_CTX_set_min_proto_version(made, TLS1_2_VERSION) &&
+                     SSL_CTX_set_ciphersuites(made, tls::suites_13) && SSL_CTX_set_cipher_list(made, tls::suites_12) &&
+                     SSL_CTX_set1_groups_list(made, tls::groups) && SSL_CTX_set1_sigalgs_list(made, tls::signatures));
         SSL_CTX_set_cert_store(made, make_certificate_store({}).value().release());
         SSL_CTX_set_verify(made, SSL_VERIFY_PEER, nullptr);
         SSL_CTX_set_session_cache_mode(made, SSL_SESS_CACHE_OFF);
@@ -56,13 +56,13 @@ Io<std::string> alpn_list(const std::vector<std::string>& protocols) {
 
 Io<TlsSession> make_tls_session(const TlsOptions& options, bio_st* below) {
     TlsSession session(SSL_new(tls_client_context()));
-    QUOR_CHECK(session);
+    crypto::need(session != nullptr);
     SSL_set_bio(session.get(), below, below);
     SSL_set_connect_state(session.get());
 
     X509_VERIFY_PARAM* const checks = SSL_get0_param(session.get());
     if (Address::parse(options.server_name, 0)) {
-        X509_VERIFY_PARAM_set1_ip_asc(checks, options.server_name.c_str());
+        crypto::need(X509_VERIFY_PARAM_set1_ip_asc(checks, options.server_name.c_str()));  // else any server would do
     } else {
         // A dot at the end says that the name is whole; certificates do without.
         const std::string name = options.server_name.substr(0, options.server_name.find_last_not_of('.') + 1);

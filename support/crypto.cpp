@@ -27,13 +27,12 @@ struct Free {
 template <class T>
 using Owned = std::unique_ptr<T, Free>;
 
-/// For what fails only where OpenSSL gets no memory.
+}
+
 void need(bool done) {
     if (done) return;
     ERR_clear_error();
     throw std::bad_alloc();
-}
-
 }
 
 // --- Hash functions

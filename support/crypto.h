@@ -18,6 +18,9 @@ namespace quillmere::crypto {
 
 using Bytes = std::span<const std::uint8_t>;
 
+/// For what fails only where OpenSSL gets no memory: throws std::bad_alloc unless it is done.
+void need(bool done);
+
 // --- Hash functions
 
 /// "SHA-1", "SHA-256", "SHA-384" or "SHA-512", in capitals; null for any other name.

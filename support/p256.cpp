@@ -10,7 +10,6 @@
 
 #include <algorithm>
 
-#include "support/check.h"
 #include "support/crypto.h"
 
 namespace quillmere::crypto {
@@ -33,20 +32,22 @@ using Signature = std::unique_ptr<ECDSA_SIG, Free>;
 constexpr std::size_t number_size = 32, point_size = 65, compressed_size = 33;
 
 const EC_GROUP* curve() {
-    static const EC_GROUP* const p256 = EC_GROUP_new_by_curve_name(NID_X9_62_prime256v1);
+    static const EC_GROUP* const p256 = [] {
+        const EC_GROUP* const made = EC_GROUP_new_by_curve_name(NID_X9_62_prime256v1);
+        need(made != nullptr);
+        return made;
+    }();
     return p256;
 }
 const BIGNUM* order() { return EC_GROUP_get0_order(curve()); }
 
 Number to_number(Bytes bytes) {
     Number number(BN_bin2bn(bytes.data(), static_cast<int>(bytes.size()), nullptr));
-    QUOR_CHECK(number);
+    need(number != nullptr);
     BN_set_flags(number.get(), BN_FLG_CONSTTIME);
     return number;
 }
-void write_number(const BIGNUM* number, std::uint8_t* place) {
-    QUOR_CHECK(BN_bn2binpad(number, place, number_size) > 0);
-}
+void write_number(const BIGNUM* number, std::uint8_t* place) { need(BN_bn2binpad(number, place, number_size) > 0); }
 bool is_scalar(const BIGNUM* number) { return !BN_is_zero(number) && BN_cmp(number, order()) < 0; }
 
 /// A point from SEC 1's compressed or uncompressed form; null for anything that is none.
@@ -55,23 +56,23 @@ Point to_point(Bytes bytes) {
                                (bytes.size() == compressed_size && (bytes[0] == 2 || bytes[0] == 3));
     if (!is_known_form) return {};
     Point point(EC_POINT_new(curve()));
-    QUOR_CHECK(point);
+    need(point != nullptr);
     if (!EC_POINT_oct2point(curve(), point.get(), bytes.data(), bytes.size(), nullptr)) return {};
     return point;
 }
 void write_point(const Point& point, std::uint8_t* place) {
-    QUOR_CHECK(EC_POINT_point2oct(curve(), point.get(), POINT_CONVERSION_UNCOMPRESSED, place, point_size, nullptr));
+    need(EC_POINT_point2oct(curve(), point.get(), POINT_CONVERSION_UNCOMPRESSED, place, point_size, nullptr));
 }
 /// `scalar` times `base`, or times the curve's generator.
 Point multiply(const Number& scalar, const EC_POINT* base = nullptr) {
     Point product(EC_POINT_new(curve()));
-    QUOR_CHECK(product && (base ? EC_POINT_mul(curve(), product.get(), nullptr, base, scalar.get(), nullptr)
-                                : EC_POINT_mul(curve(), product.get(), scalar.get(), nullptr, nullptr, nullptr)));
+    need(product && (base ? EC_POINT_mul(curve(), product.get(), nullptr, base, scalar.get(), nullptr)
+                          : EC_POINT_mul(curve(), product.get(), scalar.get(), nullptr, nullptr, nullptr)));
     return product;
 }
 Number x_of(const Point& point) {
     Number x(BN_new());
-    QUOR_CHECK(x && EC_POINT_get_affine_coordinates(curve(), point.get(), x.get(), nullptr, nullptr));
+    need(x && EC_POINT_get_affine_coordinates(curve(), point.get(), x.get(), nullptr, nullptr));
     return x;
 }
 
@@ -229,7 +230,7 @@ void pkcs8_decode(Operands& in) {
 Number make_nonce(Bytes scalar, Bytes digest) {
     const EVP_MD* const sha256 = find_hash("SHA-256");
     Number message = to_number(digest.first(std::min(digest.size(), number_size)));
-    if (BN_cmp(message.get(), order()) >= 0) QUOR_CHECK(BN_sub(message.get(), message.get(), order()));
+    if (BN_cmp(message.get(), order()) >= 0) need(BN_sub(message.get(), message.get(), order()));
 
     // V, a byte that tells the steps apart, the private key, the message
     SecretArray<number_size + 1 + 2 * number_size> input;
@@ -269,8 +270,8 @@ Message message(Operands& in, Bytes data) {
 }
 Key make_key(const BIGNUM* scalar, const EC_POINT* point) {
     Key key(EC_KEY_new());
-    QUOR_CHECK(key && EC_KEY_set_group(key.get(), curve()) && (!scalar || EC_KEY_set_private_key(key.get(), scalar)) &&
-               (!point || EC_KEY_set_public_key(key.get(), point)));
+    need(key && EC_KEY_set_group(key.get(), curve()) && (!scalar || EC_KEY_set_private_key(key.get(), scalar)) &&
+         (!point || EC_KEY_set_public_key(key.get(), point)));
     return key;
 }
 
@@ -282,9 +283,9 @@ void ecdsa_sign(Operands& in) {
     // OpenSSL takes r, the x of nonce times generator, and the inverse of the nonce: nonce^(order - 2).
     const Number r = x_of(multiply(nonce)), exponent(BN_dup(order())), inverse(BN_new());
     const Scratch scratch(BN_CTX_new());
-    QUOR_CHECK(r && exponent && inverse && scratch && BN_sub_word(exponent.get(), 2) &&
-               BN_nnmod(r.get(), r.get(), order(), scratch.get()) &&
-               BN_mod_exp_mont_consttime(inverse.get(), nonce.get(), exponent.get(), order(), scratch.get(), nullptr));
+    need(r && exponent && inverse && scratch && BN_sub_word(exponent.get(), 2) &&
+         BN_nnmod(r.get(), r.get(), order(), scratch.get()) &&
+         BN_mod_exp_mont_consttime(inverse.get(), nonce.get(), exponent.get(), order(), scratch.get(), nullptr));
     const Signature signature(ECDSA_do_sign_ex(signed_message.digest.data(), static_cast<int>(signed_message.size),
                                                inverse.get(), r.get(), make_key(key.scalar.get(), nullptr).get()));
     if (!signature) return in.fail("ECDSA signing failed");
@@ -300,8 +301,8 @@ void ecdsa_verify(Operands& in) {
     in.verdict = false;
     if (bytes.size() != 2 * number_size) return;
     const Signature signature(ECDSA_SIG_new());
-    QUOR_CHECK(signature && ECDSA_SIG_set0(signature.get(), to_number(bytes.first(number_size)).release(),
-                                           to_number(bytes.last(number_size)).release()));
+    need(signature && ECDSA_SIG_set0(signature.get(), to_number(bytes.first(number_size)).release(),
+                                     to_number(bytes.last(number_size)).release()));
     in.verdict = ECDSA_do_verify(signed_message.digest.data(), static_cast<int>(signed_message.size), signature.get(),
                                  make_key(nullptr, point.get()).get()) == 1;
 }

@@ -3,9 +3,9 @@
 #include <unicode/ucnv.h>
 
 #include <algorithm>
+#include <new>
 
 #include "support/ascii.h"
-#include "support/check.h"
 #include "support/utf.h"
 
 namespace quillmere {
@@ -71,7 +71,7 @@ TextDecoder::TextDecoder(const Encoding& encoding, Options options) : encoding_(
     UErrorCode status = U_ZERO_ERROR;
     UConverter* const converter = ucnv_openU(encoding.data, &status);
     converter_.reset(converter);
-    QUOR_CHECK(U_SUCCESS(status));
+    if (U_FAILURE(status)) throw std::bad_alloc();
     ucnv_setToUCallBack(converter, UCNV_TO_U_CALLBACK_STOP, nullptr, nullptr, nullptr, &status);
 }
 

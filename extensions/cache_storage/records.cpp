@@ -8,7 +8,7 @@
 #include <charconv>
 #include <cstring>
 
-#include "support/check.h"
+#include "support/crypto.h"
 #include "support/json.h"
 
 namespace quillmere::cached {
@@ -101,9 +101,9 @@ std::uint64_t hash(const std::string& bytes) {
                                      OSSL_PARAM_construct_end()};
     constexpr unsigned char key[16] = {};
     std::uint64_t hash = 0;
-    QUOR_CHECK(EVP_Q_mac(nullptr, "SIPHASH", nullptr, nullptr, parameters, key, sizeof key,
-                         reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
-                         reinterpret_cast<unsigned char*>(&hash), sizeof hash, nullptr));
+    crypto::need(EVP_Q_mac(nullptr, "SIPHASH", nullptr, nullptr, parameters, key, sizeof key,
+                           reinterpret_cast<const unsigned char*>(bytes.data()), bytes.size(),
+                           reinterpret_cast<unsigned char*>(&hash), sizeof hash, nullptr));
     return hash;
 }
 
