@@ -1,8 +1,6 @@
 #include "cli/config.h"
 
-#include <cerrno>
 #include <cstdio>
-#include <fstream>
 
 #include "io/files.h"
 #include "io/terminal.h"
@@ -77,12 +75,10 @@ std::expected<void, CoreError> save_config(const QuillmereConfig& config, const 
         return std::unexpected(
             config_error("Failed to create config directory: " + folder.string(), {error.message()}));
     }
-    errno = 0;
-    if (std::ofstream file(path, std::ios::binary); !(file << text) || !file.flush()) {
-        return std::unexpected(
-            config_error("Failed to write config file: " + path.string(), {system_error_text(errno)}));
-    }
-    return {};
+    const Io<> written = write_file(path.c_str(), text);
+    if (written) return {};
+    return std::unexpected(
+        config_error("Failed to write config file: " + path.string(), {system_error_text(written.error().code)}));
 }
 
 std::expected<void, CoreError> validate_config(const QuillmereConfig& config, const fs::path& folder) {
