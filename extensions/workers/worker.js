@@ -108,9 +108,15 @@ export class Worker extends EventTarget {
         if (workers.has(this.#peer.id)) post(this.#peer, message, readTransfer(transfer));
     }
     terminate() {
-        if (!workers.delete(this.#peer.id)) return;
-        disconnect(this.#peer);
-        ops.op_worker_terminate(this.#peer.id);
+        const { id } = this.#peer;
+        if (!workers.delete(id)) return;
+        try {
+            disconnect(this.#peer);
+            ops.op_worker_terminate(id);
+        } catch (error) {
+            workers.set(id, this);  // it runs on for want of memory: the next call may end it
+            throw error;
+        }
     }
 }
 defineHandlers(Worker.prototype, ["message", "messageerror", "error"]);

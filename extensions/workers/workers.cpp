@@ -55,7 +55,6 @@ std::shared_ptr<Worker> find_child(const Workers& workers, std::uint32_t id) {
 void op_worker_terminate(Agent& agent, Workers& workers, U32 id) {
     const std::shared_ptr<Worker> child = find_child(workers, id);
     if (!child) return;
-    child->closing = true;
     child->inbox->post([worker = child.get()] { worker->host->loop.closed = true; });
     const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
     // This thread may be blocked by then, perhaps by a lock that the worker holds.
@@ -70,6 +69,7 @@ void op_worker_terminate(Agent& agent, Workers& workers, U32 id) {
         late->stop();
         loop.pending -= static_cast<std::uint32_t>(workers.children.erase(late->id));
     });
+    child->closing = true;
 }
 
 /// Messages that wait are still handled, timers aren't.
