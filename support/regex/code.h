@@ -97,6 +97,8 @@ struct Code {
     // Where a match can start.
     enum class Start { Anywhere, AtText, AtLine } start = Start::Anywhere;
     ByteFinder start_bytes;
+    // The bytes that can stand at the first places of a match; empty when only one is known.
+    std::vector<ByteFinder> start_row;
     bool starts_at_end = true;  // an empty match at the end of the text is possible
     std::string prefix;         // every match starts with it
     std::string needle;         // every match holds it; looked for when there is no prefix

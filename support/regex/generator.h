@@ -26,6 +26,12 @@ private:
     bool is_one_character(const Node& node) const;
     CodePoints characters_of(const Node& node) const;
     void find_start();
+    /// The bytes that can stand at the first places of a match.
+    struct Row {
+        std::vector<std::bitset<256>> places;
+        bool is_whole = true;  // what follows stands right behind them
+    };
+    Row row_of(const Node& node) const;
     void find_needle(const Node& node);
 
     // Each emits a node; `following` is what can stand where it ends.

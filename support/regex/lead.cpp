@@ -9,6 +9,14 @@ namespace quillmere::regex {
 
 namespace {
 
+constexpr std::size_t longest_row = 8;
+
+std::bitset<256> without_end(const Next& next) {
+    std::bitset<256> bytes;
+    for (unsigned byte = 0; byte < 256; ++byte) bytes[byte] = next[byte];
+    return bytes;
+}
+
 /// Whether a match of the node must begin with a node of that kind.
 bool starts_with(const Node& node, Node::Kind kind) {
     switch (node.kind) {
@@ -179,15 +187,45 @@ void Generator::find_needle(const Node& node) {
     }
 }
 
+Generator::Row Generator::row_of(const Node& node) const {
+    Row row;
+    switch (node.kind) {
+        case Node::Kind::Character:
+        case Node::Kind::Set: {
+            const auto bytes = without_end(bytes_of(characters_of(node)));
+            return {{bytes}, (bytes >> 0x80).none()};
+        }
+        case Node::Kind::Sequence:
+            for (const Node& child : node.children) {
+                if (!row.is_whole || row.places.size() >= longest_row) break;
+                const Row next = row_of(child);
+                row.places.insert(row.places.end(), next.places.begin(), next.places.end());
+                row.is_whole = next.is_whole;
+            }
+            return row;
+        case Node::Kind::Alternatives:
+            row = row_of(node.children[0]);
+            for (const Node& child : std::span(node.children).subspan(1)) {
+                const Row other = row_of(child);
+                row.is_whole &= other.is_whole && other.places.size() == row.places.size();
+                row.places.resize(std::min(row.places.size(), other.places.size()));
+                for (std::size_t i = 0; i < row.places.size(); ++i) row.places[i] |= other.places[i];
+            }
+            return row;
+        case Node::Kind::Capture: return row_of(node.children[0]);
+        case Node::Kind::Repeat:
+        case Node::Kind::BackReference: row.is_whole = false; return row;
+        default: return row;  // takes nothing
+    }
+}
+
 void Generator::find_start() {
     const Node& root = tree_.root;
     Next start = root.lead.before(everything);
     if (code_->points) {
         for (unsigned byte = 0x80; byte < 0xC0; ++byte) start.reset(byte);
     }
-    std::bitset<256> bytes;
-    for (unsigned byte = 0; byte < 256; ++byte) bytes[byte] = start[byte];
-    code_->start_bytes = ByteFinder(bytes);
+    code_->start_bytes = ByteFinder(without_end(start));
     code_->starts_at_end = start[text_end];
     if (starts_with(root, Node::Kind::TextStart)) code_->start = Code::Start::AtText;
     if (starts_with(root, Node::Kind::LineStart)) code_->start = Code::Start::AtLine;
@@ -203,6 +241,10 @@ void Generator::find_start() {
             code_->prefix += static_cast<char>(instructions[at].count);
         else
             code_->prefix.append(reinterpret_cast<const char*>(&instructions[at].text), instructions[at].count);
+    }
+    if (code_->start == Code::Start::Anywhere && code_->prefix.size() <= 1) {
+        const Row row = row_of(root);
+        if (row.places.size() > 1) code_->start_row = {row.places.begin(), row.places.end()};
     }
     const bool is_row = root.kind == Node::Kind::Sequence || root.kind == Node::Kind::Capture;
     if (is_row && code_->prefix.empty() && code_->start != Code::Start::AtText) find_needle(root);

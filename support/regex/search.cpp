@@ -69,6 +69,10 @@ const Byte* Matcher::State::find_start(const Byte* at) const {
     if (code->start == Code::Start::AtText) return at == begin ? at : nullptr;
     if (code->start == Code::Start::AtLine) return find_line(at);
     if (code->prefix.size() > 1) return find_text(at, code->prefix);
+    if (!code->start_row.empty()) {
+        at = ByteFinder::find_row(code->start_row, at, end);
+        return at == end ? nullptr : at;
+    }
     for (;; ++at) {
         at = code->start_bytes.find(at, end);
         if (at == end) return code->starts_at_end ? at : nullptr;

@@ -128,6 +128,14 @@ TEST(RegexMatch, starts_at_a_position) {
     EXPECT_EQ(std::vector(matcher.captures().begin(), matcher.captures().end()), (std::vector<std::uint32_t>{1, 5}));
 }
 
+TEST(RegexMatch, starts_at_any_distance) {
+    for (std::size_t distance = 0; distance < 50; ++distance) {
+        const std::string before(distance, 'b');
+        EXPECT_EQ(captures("ab|[bc]d[^x]?|(?=b)cc", "i", before + "Cd"), "Cd") << distance;
+        EXPECT_EQ(captures("ab|[bc]d", "i", before + "c"), "none") << distance;
+    }
+}
+
 TEST(RegexMatch, names_are_listed_with_their_groups) {
     const regex::Program program = regex::compile("(?<b>.)(?:(?<a>x)|(?<a>y))(.)", 0).value();
     EXPECT_EQ(program.capture_count(), 5u);
