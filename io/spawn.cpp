@@ -213,12 +213,17 @@ bool read_part(int pipe, LargeString& text, std::size_t most) {
 
 }
 
-Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child) {
+Async<Io<ExitStatus>> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child) {
     if (child->end) co_return *child->end;
     struct Process {
         asio::posix::stream_descriptor descriptor;
-        ~Process() { descriptor.release(); }  // it is the child's
-    } process{asio::posix::stream_descriptor(channel.context(), child->process.number())};
+        ~Process() {
+            if (descriptor.is_open()) descriptor.release();  // it is the child's
+        }
+    } process{asio::posix::stream_descriptor(channel.context())};
+    std::error_code refused;
+    process.descriptor.assign(child->process.number(), refused);
+    if (refused) co_return std::unexpected(system_error(refused.value()));
     std::optional<ExitStatus> end;
     while (!end) {
         co_await readable(process.descriptor);
@@ -230,7 +235,11 @@ Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child)
 Async<Io<LargeString>> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most) {
     LargeString text(std::string_view(pipe.read).substr(0, most));
     if (!pipe.end) co_return std::move(text);
-    asio::posix::stream_descriptor stream(channel.context(), pipe.end.release());
+    asio::posix::stream_descriptor stream(channel.context());
+    std::error_code refused;
+    stream.assign(pipe.end.number(), refused);
+    if (refused) co_return std::unexpected(system_error(refused.value()));
+    pipe.end.release();
     stream.non_blocking(true);
     do { co_await readable(stream); } while (read_part(stream.native_handle(), text, most));
     co_return std::move(text);

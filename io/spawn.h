@@ -62,7 +62,7 @@ Io<Child> start_program(const ProgramCall& call);
 using LargeString = std::basic_string<char, std::char_traits<char>, LargeAllocator<char>>;
 
 /// Waits for the end of a child. Only once.
-Async<ExitStatus> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child);
+Async<Io<ExitStatus>> wait_for_end(IoChannel& channel, std::shared_ptr<Child> child);
 /// Reads a pipe to its end and keeps up to `most` bytes. A stream without a pipe gives "".
 Async<Io<LargeString>> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t most);
 

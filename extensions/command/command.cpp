@@ -100,15 +100,14 @@ Async<Io<ProgramResult>> collect_output(IoChannel& channel, std::shared_ptr<Chil
     child->pipes[0].end.close();
     Async<Io<LargeString>> output = read_pipe(channel, std::move(child->pipes[1]), told[1] ? most : 0);
     Async<Io<LargeString>> errors = read_pipe(channel, std::move(child->pipes[2]), told[2] ? most : 0);
-    Async<ExitStatus> end = wait_for_end(channel, child);
+    Async<Io<ExitStatus>> ending = wait_for_end(channel, child);
     Io<LargeString> written = co_await std::move(output);
     Io<LargeString> complained = co_await std::move(errors);
-    ProgramResult result;
-    result.end = co_await std::move(end);
+    Io<ExitStatus> end = co_await std::move(ending);
     if (!written) co_return std::unexpected(written.error());
     if (!complained) co_return std::unexpected(complained.error());
-    result.output = *std::move(written), result.errors = *std::move(complained);
-    co_return std::move(result);
+    if (!end) co_return std::unexpected(end.error());
+    co_return ProgramResult(*std::move(end), *std::move(written), *std::move(complained));
 }
 
 Async<Outcome<ProgramResult>> run_program(IoChannel& channel, Command command) {
@@ -198,8 +197,13 @@ Async<Outcome<ProgramResult>> wait_for_child(Agent& agent, std::string id_text, 
         // The child may write more than a pipe holds, and its own children may do so even later.
         for (const int stream : {1, 2}) read_pipe(channel, std::move((*child)->pipes[stream]), 0).detach();
         (*child)->pipes[0].end.close();
-        Async<ExitStatus> end = wait_for_end(channel, *child);
-        result->end = co_await std::move(end);
+        Async<Io<ExitStatus>> ending = wait_for_end(channel, *child);
+        Io<ExitStatus> end = co_await std::move(ending);
+        if (end) {
+            result->end = *std::move(end);
+        } else {
+            result = std::unexpected(std::move(end.error()));
+        }
     }
     storage<Children>(agent).running.erase(*id);
     if (!result) co_return std::unexpected("Error: " + result.error().text);

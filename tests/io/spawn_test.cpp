@@ -4,6 +4,8 @@
 #include <poll.h>
 #include <sys/wait.h>
 
+#include "tests/io/waiting_test.h"
+
 using namespace quillmere;
 
 TEST(Child, KeepsWhatItHasLeftThoughItsOwnChildrenWriteOn) {
@@ -36,4 +38,17 @@ TEST(Child, IsForgottenThoughItsRecordWentBeforeItsEnd) {
     ASSERT_EQ(waitid(P_PID, static_cast<id_t>(id), &end, WEXITED | WNOWAIT), 0);
     ASSERT_TRUE(start_program({.program = "true"}));
     EXPECT_EQ(waitid(P_PID, static_cast<id_t>(id), &end, WEXITED | WNOHANG), -1);
+}
+
+class ChildTest : public WaitingTest {};
+
+TEST_F(ChildTest, TellsWhenTheSystemRefusesToWait) {
+    const auto child = std::make_shared<Child>(*start_program({.program = "sleep", .arguments = {"0.05"}}));
+    Io<ExitStatus> first, second;
+    start(wait_for_end(*channel, child), first);
+    start(wait_for_end(*channel, child), second);  // it takes each descriptor once
+    run_all();
+    EXPECT_TRUE(first);
+    ASSERT_FALSE(second);
+    EXPECT_EQ(second.error().code, EEXIST);
 }
