@@ -18,6 +18,8 @@ namespace {
 
 // Texts of 17 to 256 bytes lie in the slot store; longer ones in blocks.
 constexpr std::size_t stored_bytes = 256;
+// Up to here parts are joined at once: to copy them takes hardly longer than to put it off.
+constexpr std::size_t joined_bytes = 8192;
 
 /// Not of an empty text. Never 0, which means "not asked yet".
 std::uint32_t hash_bytes(std::string_view text) {
@@ -45,7 +47,6 @@ bool joins_surrogates(std::string_view left, std::string_view right) {
 }
 
 TextBlock* make_block(Heap& heap, std::uint32_t capacity) {
-    heap.demand(capacity);
     auto* block = static_cast<TextBlock*>(std::malloc(sizeof(TextBlock) + capacity));
     if (!block) throw std::bad_alloc();
     quillmere::expect_filling(block, capacity);
@@ -77,6 +78,7 @@ Index<StringHeapData> make_blank(Heap& heap, std::size_t bytes, std::size_t unit
         data = reinterpret_cast<char*>(heap.slots[heap.make_slots((bytes + 7) / 8)]);
         record.block = nullptr;
     } else {
+        heap.demand(bytes);
         record.block = make_block(heap, static_cast<std::uint32_t>(bytes));
         record.block->end = record.block->capacity;
         record.block->owners = 1;
@@ -165,7 +167,7 @@ String intern(Heap& heap, std::string_view text) {
 std::uint64_t hash_text(Heap& heap, const String& string) {
     if (string.is_inline()) return hash_word(string);
     StringHeapData& record = heap.edit(Index<StringHeapData>(string));
-    if (!record.hash) record.hash = hash_bytes({record.data(), record.bytes});
+    if (!record.hash) record.hash = hash_bytes(text_of(heap, string));
     return record.hash;
 }
 
@@ -197,61 +199,141 @@ std::strong_ordering compare_text(const Heap& heap, const String& left, const St
 
 namespace {
 
+TextBlock* block_of(const Heap& heap, const String& string) {
+    if (string.is_inline()) return nullptr;
+    const StringHeapData& record = heap[Index<StringHeapData>(string)];
+    return record.bytes <= stored_bytes ? nullptr : record.block;
+}
+
+/// With room for a text to grow.
+std::uint32_t capacity_for(std::uint32_t bytes) { return std::min(bytes * 2, max_string_bytes); }
+
+/// A new block with left + right.
+TextBlock* join(Heap& heap, const String& left, const String& right) {
+    const std::string_view a = text_of(heap, left), b = text_of(heap, right);
+    // It has its room where the shorter part came from: more of it will follow there. A text that has room on the other
+    // side grows at both ends.
+    const bool prepends = a.size() < b.size();
+    const TextBlock* const old = block_of(heap, prepends ? right : left);
+    const bool grows_at_both = old && (prepends ? old->end < old->capacity : old->begin > 0);
+    const auto bytes = static_cast<std::uint32_t>(a.size() + b.size());
+    TextBlock* const block = make_block(heap, capacity_for(bytes));
+    const std::uint32_t room = block->capacity - bytes;
+    block->begin = grows_at_both ? room / 2 : prepends ? room : 0;
+    block->end = block->begin + bytes;
+    std::memcpy(block->data + block->begin, a.data(), a.size());
+    std::memcpy(block->data + block->begin + a.size(), b.data(), b.size());
+    return block;
+}
+
+/// A record of its own for a part, which may be short.
+Index<StringHeapData> make_part_record(Heap& heap, const String& part) {
+    if (!part.is_inline()) return Index<StringHeapData>(part);
+    const std::string_view text = text_of(heap, part);
+    char* data;
+    const Index<StringHeapData> made = make_blank(heap, text.size(), utf::utf16_length(text), data);
+    std::memcpy(data, text.data(), text.size());
+    return made;
+}
+
+/// left + right in a block. Where one side ends (or begins) the text in use of its own, the other side is written behind
+/// (or before) it. A long text whose place is taken is not copied yet, nor one that gets half a pair: the other half will
+/// want that place.
+String concat_in_block(Agent& agent, const String& left, const String& right) {
+    Heap& heap = agent.heap;
+    const std::string_view a = text_of(heap, left), b = text_of(heap, right);
+    StringHeapData record;
+    record.bytes = static_cast<std::uint32_t>(a.size() + b.size());
+    record.units = utf16_length(agent, left) + utf16_length(agent, right);
+    TextBlock* block = block_of(heap, left);
+    const bool is_half = joins_surrogates(b, "\xED\xB0\x80");
+    const bool appends = block && a.data() + a.size() == block->data + block->end && !is_half;
+    if (appends && block->capacity - block->end >= b.size()) {
+        std::memcpy(block->data + block->end, b.data(), b.size());
+        block->end += static_cast<std::uint32_t>(b.size());
+        record.text = a.data();
+    } else {
+        const bool may_append_later = block && !appends && b.size() <= stored_bytes;
+        block = block_of(heap, right);
+        const bool prepends = block && b.data() == block->data + block->begin;
+        if (prepends && block->begin >= a.size()) {
+            block->begin -= static_cast<std::uint32_t>(a.size());
+            std::memcpy(block->data + block->begin, a.data(), a.size());
+        } else {
+            heap.demand(capacity_for(record.bytes));  // not when parts are joined: `===` can't throw
+            const bool may_prepend_later = block && !prepends && a.size() <= stored_bytes;
+            if (record.bytes > joined_bytes && (may_append_later || may_prepend_later)) {
+                record.parts = {nullptr, make_part_record(heap, left), make_part_record(heap, right)};
+                return String(heap.make(std::move(record)).word());
+            }
+            block = join(heap, left, right);
+        }
+        record.text = block->data + block->begin;
+    }
+    record.block = block;
+    ++block->owners;
+    return String(heap.make(std::move(record)).word());
+}
+
+}
+
+const char* join_parts(const Heap& heap, const StringHeapData& string) {
+    auto& record = const_cast<StringHeapData&>(string);
+    const String front(string.parts.front.word()), back(string.parts.back.word());
+    record.block = join(const_cast<Heap&>(heap), front, back);
+    ++record.block->owners;
+    return record.text = record.block->data + record.block->begin;
+}
+
+namespace {
+
+String part_of(const Heap& heap, Index<StringHeapData> index) {
+    const String part(index.word());
+    const std::string_view text = text_of(heap, part);
+    return text.size() <= String::max_inline_bytes ? String(text) : part;
+}
+
+}
+
+String part_with(const Heap& heap, const String& string, std::size_t& from, std::size_t& to) {
+    const auto& parts = heap[Index<StringHeapData>(string)].parts;
+    const std::size_t middle = heap[parts.front].units;
+    if (to <= middle) return part_of(heap, parts.front);
+    if (from < middle) return string;
+    from -= middle, to -= middle;
+    return part_of(heap, parts.back);
+}
+
+namespace {
+
+// Two rare cases, apart from concat() so that it is short.
+
+/// (front + back) + right = front + (back + right)
+[[gnu::noinline]] ThrowOr<String> concat_parts(Agent& agent, const String& left, const String& right) {
+    const auto& parts = agent.heap[Index<StringHeapData>(left)].parts;
+    const String front = part_of(agent.heap, parts.front), back = part_of(agent.heap, parts.back);
+    const std::string_view added = text_of(agent, right);
+    if (added.empty()) return left;
+    if (text_of(agent, back).size() + added.size() <= stored_bytes)
+        return concat(agent, front, TRY(concat(agent, back, right)));
+    (void)text_of(agent, left);  // joins them
+    return concat(agent, left, right);
+}
 /// left + right, where the halves of a surrogate pair meet.
-ThrowOr<String> join_pair(Agent& agent, const String& left, const String& right) {
+[[gnu::noinline]] ThrowOr<String> join_pair(Agent& agent, const String& left, const String& right) {
     const std::string_view a = text_of(agent, left), b = text_of(agent, right);
     std::string pair(a.substr(a.size() - 3));
     utf::append_text(pair, b.substr(0, 3));
     const String front = make_part(agent, left, 0, a.size() - 3, utf16_length(agent, left) - 1);
     const String back = make_part(agent, right, 3, b.size(), utf16_length(agent, right) - 1);
-    return concat(agent, TRY(concat(agent, front, String(pair))), back);
-}
-
-/// left + right in a block. Where one side ends (or begins) the text in use of its own, the other side is written behind
-/// (or before) it.
-String concat_in_block(Agent& agent, const String& left, const String& right) {
-    const std::string_view a = text_of(agent, left), b = text_of(agent, right);
-    const auto block_of = [&](const String& string) {
-        return string.is_inline() || agent.heap[Index<StringHeapData>(string)].bytes <= stored_bytes
-                   ? nullptr
-                   : agent.heap[Index<StringHeapData>(string)].block;
-    };
-    StringHeapData record;
-    record.bytes = static_cast<std::uint32_t>(a.size() + b.size());
-    record.units = utf16_length(agent, left) + utf16_length(agent, right);
-    TextBlock* block = block_of(left);
-    if (block && a.data() + a.size() == block->data + block->end && block->capacity - block->end >= b.size()) {
-        std::memcpy(block->data + block->end, b.data(), b.size());
-        block->end += static_cast<std::uint32_t>(b.size());
-        record.text = a.data();
-    } else if ((block = block_of(right)) && b.data() == block->data + block->begin && block->begin >= a.size()) {
-        block->begin -= static_cast<std::uint32_t>(a.size());
-        std::memcpy(block->data + block->begin, a.data(), a.size());
-        record.text = block->data + block->begin;
-    } else {
-        // A new block has its room where the shorter part came from: more of it will follow there. A text that has
-        // room on the other side grows at both ends.
-        const bool prepends = a.size() < b.size();
-        const TextBlock* const old = block_of(prepends ? right : left);
-        const bool grows_at_both = old && (prepends ? old->end < old->capacity : old->begin > 0);
-        const auto capacity =
-            static_cast<std::uint32_t>(std::min<std::size_t>(std::size_t{record.bytes} * 2, max_string_bytes));
-        const std::uint32_t room = capacity - record.bytes;
-        block = make_block(agent.heap, capacity);
-        block->begin = grows_at_both ? room / 2 : prepends ? room : 0;
-        block->end = block->begin + record.bytes;
-        std::memcpy(block->data + block->begin, a.data(), a.size());
-        std::memcpy(block->data + block->begin + a.size(), b.data(), b.size());
-        record.text = block->data + block->begin;
-    }
-    record.block = block;
-    ++block->owners;
-    return String(agent.heap.make(std::move(record)).word());
+    return concat(agent, TRY(concat(agent, front, String(std::string_view(pair)))), back);
 }
 
 }
 
 ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
+    if (is_in_parts(agent.heap, left)) [[unlikely]]
+        return concat_parts(agent, left, right);
     const std::string_view a = text_of(agent, left), b = text_of(agent, right);
     if (a.empty()) return right;
     if (b.empty()) return left;

@@ -4,7 +4,8 @@
 //
 // Up to 7 bytes are inline in the word. Longer ones are records that point at their bytes: in the record itself, in the
 // slot store, or from `shared_bytes` on in a block that several strings share, with room at both ends, so that
-// appending in a loop is linear. Text never changes once a string points at it.
+// appending in a loop is linear. Text never changes once a string points at it. Where the room is taken, parts are
+// joined when somebody reads the text: many are only steps on the way to another.
 
 #include <cstring>
 
@@ -35,9 +36,13 @@ struct StringHeapData {
             const char* text;  // in the slot store, in `block`, or static
             TextBlock* block;  // null: it lies elsewhere
         };
+        struct {
+            const char* text;  // null: nobody has read it, so it is still in these parts
+            Index<StringHeapData> front, back;
+        } parts;
     };
 
-    StringHeapData() = default;
+    StringHeapData() {}
     StringHeapData(StringHeapData&& other) noexcept : StringHeapData() { *this = std::move(other); }
     StringHeapData& operator=(StringHeapData&& other) noexcept {
         this->~StringHeapData();
@@ -49,12 +54,15 @@ struct StringHeapData {
         return *this;
     }
     ~StringHeapData() {
-        if (bytes > sizeof inline_text && block && --block->owners == 0) release_block(block);
+        if (bytes > sizeof inline_text && text && block && --block->owners == 0) release_block(block);
     }
 
     const char* data() const { return bytes <= sizeof inline_text ? inline_text : text; }
     bool is_ascii() const { return bytes == units; }
-    void for_each_handle(auto&& visit) { visit.text(*this); }
+    void for_each_handle(auto&& visit) {
+        visit.text(*this);
+        if (!data()) visit(parts.front), visit(parts.back);
+    }
 };
 
 struct SymbolHeapData {
@@ -78,11 +86,23 @@ inline Slots text_slots(const Heap& heap, const StringHeapData& string) {
 
 constexpr std::uint32_t max_string_bytes = (1u << 30) - 1;
 
+/// Whether a string is still in two parts, which text_of() joins: it begins or ends with a long text that has no room
+/// there for the rest.
+inline bool is_in_parts(const Heap& heap, const String& string) {
+    return !string.is_inline() && !heap[Index<StringHeapData>(string)].data();
+}
+const char* join_parts(const Heap& heap, const StringHeapData& string);
+/// The part that holds the units [`from`, `to`), which then count from its start; if both do, the string itself.
+String part_with(const Heap& heap, const String& string, std::size_t& from, std::size_t& to);
+
 /// The bytes of a string, good until the next call that takes `gc`. An inline string's bytes lie in `string` itself.
 inline std::string_view text_of(const Heap& heap, const String& string) {
     if (string.is_inline()) return {reinterpret_cast<const char*>(&string) + 1, string.inline_size()};
     const StringHeapData& record = heap[Index<StringHeapData>(string)];
-    return {record.data(), record.bytes};
+    const char* text = record.data();
+    if (!text) [[unlikely]]
+        text = join_parts(heap, record);
+    return {text, record.bytes};
 }
 std::string_view text_of(const Heap& heap, String&& string) = delete;  // name it first
 inline std::string_view text_of(const Agent& agent, const String& string) { return text_of(agent.heap, string); }
@@ -139,7 +159,7 @@ inline bool same_text(const Heap& heap, const String& left, const String& right)
     const StringHeapData& a = heap[Index<StringHeapData>(left)];
     const StringHeapData& b = heap[Index<StringHeapData>(right)];
     if (a.bytes != b.bytes || (a.interned && b.interned && a.interned != b.interned)) return false;
-    return std::memcmp(a.data(), b.data(), a.bytes) == 0;
+    return text_of(heap, left) == text_of(heap, right);
 }
 /// The order of UTF-16 units, as `<` and sorting have it.
 std::strong_ordering compare_text(const Heap& heap, const String& left, const String& right);

@@ -167,6 +167,11 @@ std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset
 }
 
 char16_t wide_unit_at(const Agent& agent, const String& string, std::uint32_t index) {
+    if (is_in_parts(agent.heap, string)) [[unlikely]] {
+        std::size_t from = index, to = from + 1;
+        const String part = part_with(agent.heap, string, from, to);
+        return unit_at(agent, part, static_cast<std::uint32_t>(from));
+    }
     const std::string_view text = text_of(agent, string);
     const Place place = find(agent, string, text, index);
     std::size_t offset = place.offset;
@@ -199,14 +204,27 @@ String slice(Agent& agent, const String& string, std::size_t from, std::size_t t
     const std::string_view text = text_of(agent, string);
     if (from >= to) return String();
     if (from == 0 && to == text.size()) return string;
-    if (!is_continuation(text, from) && !is_continuation(text, to)) return make_part(agent, string, from, to, units);
-    TextBuilder part;
-    part.add_part(text, from, to);
-    return make_string(agent, part.text());
+    const bool cuts_first = is_continuation(text, from), cuts_last = is_continuation(text, to);
+    if (!cuts_first && !cuts_last) return make_part(agent, string, from, to, units);
+    const std::size_t first = from + 2 * cuts_first, last = to - 2 * cuts_last;
+    if (units) *units -= cuts_first + cuts_last;
+    const String inner = make_part(agent, string, first, last, units);
+    const auto half = [&](std::size_t start, std::size_t end) {
+        TextBuilder unit;
+        unit.add_part(text, start, end);
+        return String(std::string_view(unit.text()));
+    };
+    return MUST(concat(agent, MUST(concat(agent, half(from, first), inner)), half(last, to)));
 }
 
 String substring(Agent& agent, const String& string, std::size_t from_unit, std::size_t to_unit) {
     if (from_unit >= to_unit) return String();
+    if (is_ascii(agent, string)) return slice(agent, string, from_unit, to_unit);
+    if (is_in_parts(agent.heap, string)) [[unlikely]] {
+        std::size_t from = from_unit, to = to_unit;
+        const String part = part_with(agent.heap, string, from, to);
+        if (!is_in_parts(agent.heap, part)) return substring(agent, part, from, to);
+    }
     const std::size_t from = offset_of(agent, string, from_unit);
     return slice(agent, string, from, offset_of(agent, string, to_unit), to_unit - from_unit);
 }

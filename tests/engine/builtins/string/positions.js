@@ -37,3 +37,21 @@ for (let round = 0; round < 40; round++) {
         check(front.charCodeAt(i), units[i], "backwards in a part");
     }
 }
+
+// Texts that go on from the same ones, and that nobody reads before the end. Halves of pairs meet and part.
+const long = "語".repeat(2800);
+for (let round = 0; round < 5; round++) {
+    const texts = [[long, unitsOf(long)]];
+    for (let step = 0; step < 60; step++) {
+        const [text, units] = texts.at(-1 - random(Math.min(texts.length, 3)));
+        const piece = random(3) ? letters[random(letters.length)] : "\uDC00", more = unitsOf(piece), cut = random(3);
+        texts.push(random(4) ? [text + piece, [...units, ...more]]
+            : random(2) ? [piece + text, [...more, ...units]]
+            : [text.slice(cut, text.length - 1), units.slice(cut, -1)]);
+    }
+    for (const [text, units] of texts) {
+        const last = units.length - 1;
+        check(text.charCodeAt(last), units[last], "last");
+        check(text, textOf(units), "all");
+    }
+}
