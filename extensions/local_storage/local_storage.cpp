@@ -72,7 +72,7 @@ ThrowOr<> storage_key(Agent& agent, ChosenStore store, Position position) {
 }
 
 ThrowOr<> storage_get_item(Agent& agent, ChosenStore store, GivenText key) {
-    if (!key) return quor::null;
+    if (!key || !store->open()) return quor::null;
     std::optional<std::string> item;
     const auto take = [&](const sqlite::Statement& row) {
         const sqlite::Field value = row[0];

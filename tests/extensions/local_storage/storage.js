@@ -4,6 +4,13 @@ import { check } from "../fixtures/check.js";
 
 const asText = value => JSON.stringify(value);
 
+// Where there is no storage, there are no items.
+const folder = env.get("TMPDIR");
+env.set("TMPDIR", "/dev/null");
+check(() => localStorage, "Error: LocalStorage is not supported in this context");
+check(() => __quillmere__.storage_getItem(true, "which"), null);
+env.set("TMPDIR", folder);
+
 for (const storage of [localStorage, sessionStorage]) {
     storage.clear();
     storage.setItem("b", 5);
