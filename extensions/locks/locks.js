@@ -45,6 +45,7 @@ async function untilHeld(name, id, signal) {
         requests.set(id, { resolve, reject });
         abort = () => {
             if (!requests.delete(id)) return;
+            if (requests.size === 0) waiting.delete(name);
             ops.internal_locks_abort(name, id);
             reject(aborted());
         };
