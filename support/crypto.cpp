@@ -342,8 +342,9 @@ Owned<EVP_PKEY> public_key(int type, Bytes key) {
 }
 void write_public_key(Operands& in, int type, Bytes key) {
     if (in.failed()) return;
+    const Owned<EVP_PKEY> pair = private_key(type, key);
     std::size_t size = key_size;
-    need(EVP_PKEY_get_raw_public_key(private_key(type, key).get(), in.result(key_size), &size));
+    need(pair && EVP_PKEY_get_raw_public_key(pair.get(), in.result(key_size), &size));
 }
 
 Bytes ed25519_seed(Operands& in) {
