@@ -31,12 +31,12 @@ public:
         most_edges_ = 1'000'000 + coverage.area().width * coverage.area().height / 16;
         largest_turn_ = std::max(2 * std::acos(1 - std::min(0.03 / (pen_.half * pen_.most), 1.)), 0.01);
         const double period = std::accumulate(state.line_dash.begin(), state.line_dash.end(), 0.);
-        // Dashes too short to be told apart would take for ever. Longer ones look the same, or like a line with caps.
-        dash_zoom_ = std::max(1., 0.125 * static_cast<double>(state.line_dash.size()) / (period * pen_.least));
-        if (std::isinf(dash_zoom_) || (dash_zoom_ > 1 && state.line_cap != LineCap::Butt)) return;
+        shortest_period_ = 0.125 * static_cast<double>(state.line_dash.size());
+        // Dashes that can't be told apart in any direction look like a line when they have caps.
+        if (state.line_cap != LineCap::Butt && period * pen_.most < shortest_period_) return;
         dash_ = state.line_dash;
-        // Lists of odd length are themselves again after two of them.
-        period_ = period * dash_zoom_ * (dash_.size() % 2 ? 2 : 1);
+        period_ = dash_.size() % 2 ? 2 * period : period;  // lists of odd length are themselves again after two of them
+        if (dash_.size() % 2) shortest_period_ *= 2;
     }
 
     void draw(std::span<const Vertex> path) {
@@ -97,11 +97,11 @@ private:
 
     // --- Dashes
 
-    double dash_at(std::size_t number) const { return dash_[number % dash_.size()] * dash_zoom_; }
+    double dash_at(std::size_t number) const { return dash_[number % dash_.size()]; }
 
     void begin_dashes() {
         if (dash_.empty()) return;
-        double offset = std::fmod(state_.line_dash_offset, period_ / dash_zoom_) * dash_zoom_;
+        double offset = std::fmod(state_.line_dash_offset, period_);
         if (offset < 0) offset += period_;
         for (dash_number_ = 0; offset > 0 && offset >= dash_at(dash_number_); ++dash_number_)
             offset -= dash_at(dash_number_);
@@ -109,7 +109,10 @@ private:
     }
     void add_dashes(Point to, double length, Point left, bool is_bend) {
         const Point way = to - at_;
-        auto [enter, leave] = coverage_.visible_part(transform_(at_), transform_(to), pen_.reach);
+        const Point begin = transform_(at_), end = transform_(to);
+        // Dashes too short to be told apart would take for ever. Longer ones look the same.
+        length = std::min(length, std::hypot(end.x - begin.x, end.y - begin.y) / shortest_period_ * period_);
+        auto [enter, leave] = coverage_.visible_part(begin, end, pen_.reach);
         enter *= length, leave *= length;
         Point from = at_;
         for (double done = 0; done < length;) {
@@ -221,7 +224,7 @@ private:
     Station start_{};  // of the subpath, once its first line has ended
 
     std::span<const double> dash_;
-    double dash_zoom_ = 1, period_ = 0;
+    double period_ = 0, shortest_period_ = 0;  // the latter in pixels
     std::size_t dash_number_ = 0;
     double rest_ = 0;  // of the dash
 };

@@ -137,6 +137,14 @@ checkPicture("dashes too short to be seen", () => {
     context.stroke();
     check(() => Math.abs(context.getImageData(50, 50, 1, 1).data[3] - 128) < 40, true);
 }, {});
+checkPicture("dashes along the longer units of a transform", () => {
+    context.scale(1, 0.001);
+    context.lineWidth = 10000;
+    context.setLineDash([10, 10]);
+    context.moveTo(0, 50000);
+    context.lineTo(100, 50000);
+    context.stroke();
+}, { "5,50": "blue", "15,50": "none", "45,50": "blue", "55,50": "none" });
 
 // --- Clips
 
