@@ -320,6 +320,14 @@ void fill_with_source(cairo_t* cr, const Transform& transform, Point corner, Poi
     }
 }
 
+/// What an area shows of a part of an image: at least the pixel next to it, as edges go on beyond the part.
+Area seen_part(const Shape& area, const Transform& to_image, const Area& part) {
+    Area seen = area.area(to_image, part);
+    if (seen.width == 0) seen.x = std::min(seen.x, part.x + part.width - 1), seen.width = 1;
+    if (seen.height == 0) seen.y = std::min(seen.y, part.y + part.height - 1), seen.height = 1;
+    return seen;
+}
+
 /// Makes small what an area shows of a part of an image, if it is drawn at half its size or less. Each pixel is the mean of
 /// several then, and `to_image` leads to the small picture. Cairo would take long, or leave most pixels out.
 Surface make_small(cairo_surface_t* image, const Area& part, const Area& area, Transform& to_image) {
@@ -330,8 +338,7 @@ Surface make_small(cairo_surface_t* image, const Area& part, const Area& area, T
     const int across = pixels_a_step(to_image.a, to_image.c), down = pixels_a_step(to_image.b, to_image.d);
     if (across == 1 && down == 1) return nullptr;
     // Two pixels beside the area still have a share in its edge.
-    Area seen = rectangle({area.x - 2., area.y - 2.}, {area.width + 4., area.height + 4.}).area(to_image, part);
-    if (seen.is_empty()) return nullptr;
+    Area seen = seen_part(rectangle({area.x - 2., area.y - 2.}, {area.width + 4., area.height + 4.}), to_image, part);
     // The same pixels go together, however many are seen.
     const int left = (seen.x - part.x) % across, above = (seen.y - part.y) % down;
     seen = {seen.x - left, seen.y - above, seen.width + left, seen.height + above};
@@ -473,7 +480,7 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
         Transform{scale.x, 0, 0, scale.y, from.x - to.x * scale.x, from.y - to.y * scale.y} * state.transform.inverse();
     if (!to_image.is_invertible()) return;
     const Area touched = rectangle(to, to_size).area(state.transform, clip_area(canvas));
-    const Area part = rectangle(from, from_size).area({}, {0, 0, int(image.width), int(image.height)});
+    const Area part = seen_part(rectangle(from, from_size), {}, {0, 0, int(image.width), int(image.height)});
     const Surface small = make_small(surface, part, touched, to_image);
     if (small) surface = small.get();
     const bool is_whole = !small && from == Point{} && from_size == Point{double(image.width), double(image.height)};

@@ -300,6 +300,11 @@ checkPicture("a part of an image that is made small and turned", () => {
     context.rotate(turn / 4);
     context.drawImage({ __getRid: () => halves.__syncAndGetRid() }, 10, 0, 30, 60, 0, 0, 10, 20);
 }, { "40,52": "red", "40,58": "blue", "32,52": "red", "40,48": "none", "40,61": "none", "52,55": "none", "28,55": "none" });
+checkPicture("beyond an image that is made small, its edges go on, also where a clip shows nothing else", () => {
+    context.rect(0, 0, 10, 10);
+    context.clip();
+    context.drawImage(flag, -60, -60, 120, 120, 0, 0, 40, 40);
+}, { "5,5": "red" });
 checkPicture("all that draws heeds a round clip", () => {
     context.fillStyle = "blue";
     context.fillRect(0, 0, 100, 100);
