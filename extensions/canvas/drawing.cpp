@@ -152,11 +152,13 @@ cairo_surface_t* premultiplied(const Image& image) {
     return image.premultiplied.get();
 }
 
-/// Whether Cairo can paint an image through a transform from the largest canvas to its pixels. It counts them in 16 bits;
-/// what goes further would end in an error that the canvas never gets over.
-bool can_show(const Transform& to_image) {
-    const double step = std::abs(to_image.a) + std::abs(to_image.b) + std::abs(to_image.c) + std::abs(to_image.d);
-    return step * longest_side + std::abs(to_image.e) + std::abs(to_image.f) < 32000;
+/// Whether Cairo can paint an image through a transform from the canvas, and a little around it, to its pixels. It counts
+/// them in 16 bits; what goes further would end in an error that the canvas never gets over.
+bool can_show(const Transform& to_image, const Canvas& canvas) {
+    const double width = canvas.width + 16., height = canvas.height + 16.;
+    return (std::abs(to_image.a) + std::abs(to_image.b)) * width +
+               (std::abs(to_image.c) + std::abs(to_image.d)) * height + std::abs(to_image.e) + std::abs(to_image.f) <
+           32000;
 }
 
 /// The source that paints an image through a transform from pixels of the canvas to its own.
@@ -332,19 +334,25 @@ Area seen_part(const Shape& area, const Transform& to_image, const Area& part) {
 /// several then, and `to_image` leads to the small picture. Cairo would take long, or leave most pixels out.
 Surface make_small(cairo_surface_t* image, const Area& part, const Area& area, Transform& to_image) {
     const auto pixels_a_step = [](double x, double y) {
-        const double length = std::hypot(x, y);
-        return length < 2 ? 1 : static_cast<int>(std::min(length + 0.5, 256.));
+        // A turned image is left twice as large as it is drawn: its small pixels don't lie on the canvas's, and would blur.
+        const bool is_turned = std::min(std::abs(x), std::abs(y)) > 1e-6 * std::max(std::abs(x), std::abs(y));
+        const double length = std::hypot(x, y) / (is_turned ? 2 : 1);
+        return length < 2 ? 1 : std::min(length, 256.);
     };
-    const int across = pixels_a_step(to_image.a, to_image.c), down = pixels_a_step(to_image.b, to_image.d);
-    if (across == 1 && down == 1) return nullptr;
+    const Point step{pixels_a_step(to_image.a, to_image.c), pixels_a_step(to_image.b, to_image.d)};
+    if (step == Point{1, 1} || !std::isfinite(to_image.e + to_image.f)) return nullptr;
     // Two pixels beside the area still have a share in its edge.
-    Area seen = seen_part(rectangle({area.x - 2., area.y - 2.}, {area.width + 4., area.height + 4.}), to_image, part);
-    // The same pixels go together, however many are seen.
-    const int left = (seen.x - part.x) % across, above = (seen.y - part.y) % down;
-    seen = {seen.x - left, seen.y - above, seen.width + left, seen.height + above};
-    const double x = seen.x, y = seen.y;
-    to_image = Transform{1. / across, 0, 0, 1. / down, -x / across, -y / down} * to_image;
-    return mean_picture(image, seen, across, down);
+    const Area seen =
+        seen_part(rectangle({area.x - 2., area.y - 2.}, {area.width + 4., area.height + 4.}), to_image, part);
+    // Unless the image is turned, its small pixels lie on those of the canvas.
+    const auto first_place = [](int seen, double step, double origin) {
+        const double place = step == 1 ? 0 : std::fmod(origin, step);
+        return place + std::floor((seen - place) / step) * step;
+    };
+    const Point from{first_place(seen.x, step.x, to_image.e), first_place(seen.y, step.y, to_image.f)};
+    to_image = Transform{1 / step.x, 0, 0, 1 / step.y, -from.x / step.x, -from.y / step.y} * to_image;
+    return mean_picture(image, part, from, step, static_cast<int>(std::ceil((seen.x + seen.width - from.x) / step.x)),
+                        static_cast<int>(std::ceil((seen.y + seen.height - from.y) / step.y)));
 }
 
 /// Throws when saved states would hold more masks than there is reason for.
@@ -485,7 +493,7 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
     if (small) surface = small.get();
     const bool is_whole = !small && from == Point{} && from_size == Point{double(image.width), double(image.height)};
     draw_within_clip(canvas, state.global_composite_operation, touched, [&](cairo_t* cr) {
-        if (!can_show(to_image)) {
+        if (!can_show(to_image, canvas)) {
             const Shading once{.kind = Shading::Kind::Pattern, .repetition = Shading::Repetition::None};
             const Surface picture = pattern_picture(once, surface, to_image.inverse(), 1, touched);
             cairo_set_source_surface(cr, picture.get(), touched.x, touched.y);

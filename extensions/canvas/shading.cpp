@@ -115,8 +115,29 @@ private:
     Side columns_, rows_;
 };
 
-/// Adds a byte to each of the sums.
-void add_bytes(std::span<std::uint16_t> sums, const unsigned char* bytes) {
+/// Some pixels of a row or column, in 256ths: the first and last may have a share only.
+struct Span {
+    int begin, end;
+
+    /// Those from a place on, as far as they are among `count` from the first one on.
+    Span(double from, double length, int first, int count) {
+        const auto held = [=](double place) {
+            return static_cast<int>(std::clamp(256 * place + 0.5, 256. * first, 256. * (first + count)));
+        };
+        begin = held(from), end = held(from + length);
+        if (end - begin >= 512) return;
+        begin = std::min(begin / 256, first + count - 1) * 256;  // few are taken whole, and at least one
+        end = std::max((end + 255) / 256 * 256, begin + 256);
+    }
+    int size() const { return end - begin; }
+    void visit(auto&& pixel) const {
+        for (int i = begin / 256; 256 * i < end; ++i)
+            pixel(i, static_cast<std::uint16_t>(std::min(end, 256 * i + 256) - std::max(begin, 256 * i)));
+    }
+};
+
+/// Adds a share of a byte, in 256ths, to each of the sums.
+void add_bytes(std::span<std::uint16_t> sums, const unsigned char* bytes, std::uint16_t share) {
     typedef std::uint8_t Bytes [[gnu::vector_size(8)]];
     typedef std::uint16_t Sums [[gnu::vector_size(16)]];
     std::size_t i = 0;
@@ -124,10 +145,10 @@ void add_bytes(std::span<std::uint16_t> sums, const unsigned char* bytes) {
         Bytes next;
         Sums sum;
         std::memcpy(&next, bytes + i, sizeof next), std::memcpy(&sum, &sums[i], sizeof sum);
-        sum += __builtin_convertvector(next, Sums);
+        sum += (__builtin_convertvector(next, Sums) * share + 128) >> 8;
         std::memcpy(&sums[i], &sum, sizeof sum);
     }
-    for (; i < sums.size(); ++i) sums[i] += bytes[i];
+    for (; i < sums.size(); ++i) sums[i] += (bytes[i] * share + 128) >> 8;
 }
 
 }
@@ -138,24 +159,31 @@ Surface make_picture(int width, int height) {
     return picture;
 }
 
-Surface mean_picture(cairo_surface_t* image, const Area& part, int across, int down) {
-    Surface picture = make_picture((part.width + across - 1) / across, (part.height + down - 1) / down);
+Surface mean_picture(cairo_surface_t* image, const Area& part, Point from, Point step, int width, int height) {
+    typedef float Channels [[gnu::vector_size(16)]];
+    Surface picture = make_picture(width, height);
     unsigned char* mean = cairo_image_surface_get_data(picture.get());
+    const unsigned char* const pixels = cairo_image_surface_get_data(image);
     const std::ptrdiff_t row_size = cairo_image_surface_get_stride(image);
-    const unsigned char* row = cairo_image_surface_get_data(image) + row_size * part.y + std::ptrdiff_t{4} * part.x;
-    std::vector<std::uint16_t> sums(std::size_t{4} * part.width);  // of each column's channels
-    for (int y = 0; y < part.height; y += down) {
-        const int bottom = std::min(y + down, part.height);
+    std::vector<Span> columns;
+    for (int x = 0; x < width; ++x) columns.emplace_back(from.x + x * step.x, step.x, part.x, part.width);
+    const int left = columns.front().begin / 256, right = (columns.back().end + 255) / 256;
+    std::vector<std::uint16_t> sums(std::size_t{4} * (right - left));  // of each column's channels
+    for (int y = 0; y < height; ++y) {
+        const Span rows(from.y + y * step.y, step.y, part.y, part.height);
         std::ranges::fill(sums, 0);
-        for (int i = y; i < bottom; ++i, row += row_size) add_bytes(sums, row);
-        for (int x = 0; x < part.width; x += across) {
-            const int right = std::min(x + across, part.width);
-            const float share = 1 / static_cast<float>((right - x) * (bottom - y));
-            int blue = 0, green = 0, red = 0, alpha = 0;
-            for (const std::uint16_t* sum = sums.data() + 4 * x; sum != sums.data() + 4 * right; sum += 4)
-                blue += sum[0], green += sum[1], red += sum[2], alpha += sum[3];
-            for (const int sum : {blue, green, red, alpha})
-                *mean++ = static_cast<unsigned char>(static_cast<float>(sum) * share + 0.5f);
+        rows.visit([&](int row, std::uint16_t share) {
+            add_bytes(sums, pixels + row_size * row + std::ptrdiff_t{4} * left, share);
+        });
+        for (const Span& span : columns) {
+            Channels total{};
+            span.visit([&](int column, std::uint16_t share) {
+                std::uint16_t sum [[gnu::vector_size(8)]];
+                std::memcpy(&sum, &sums[std::size_t{4} * (column - left)], sizeof sum);
+                total += __builtin_convertvector(sum, Channels) * static_cast<float>(share);
+            });
+            total *= 256 / (static_cast<float>(rows.size()) * static_cast<float>(span.size()));
+            for (int i = 0; i < 4; ++i) *mean++ = static_cast<unsigned char>(std::min(total[i] + 0.5f, 255.f));
         }
     }
     cairo_surface_mark_dirty(picture.get());

@@ -293,9 +293,12 @@ checkPicture("an image that is made small counts with all its pixels", () => {
     context.drawImage({ width: 60, height: 60, __getRid: () => stripes.__syncAndGetRid() }, 0, 0, 10, 10);
     check(() => Math.abs(context.getImageData(5, 5, 1, 1).data[3] - 255 / 3) < 10, true);
 }, {});
+const halves = new ImageData(60, 60);
+for (let i = 0; i < 60 * 60; i++) halves.data.set([i % 60 < 30 ? 255 : 0, 0, i % 60 < 30 ? 0 : 255, 255], 4 * i);
+checkPicture("an image that is made small stays sharp, whatever its new size", () => {
+    context.drawImage({ __getRid: () => halves.__syncAndGetRid() }, 0, 0, 60, 60, 0, 0, 24, 24);
+}, { "11,5": "red", "12,5": "blue", "23,23": "blue", "24,5": "none" });
 checkPicture("a part of an image that is made small and turned", () => {
-    const halves = new ImageData(60, 60);
-    for (let i = 0; i < 60 * 60; i++) halves.data.set([i % 60 < 30 ? 255 : 0, 0, i % 60 < 30 ? 0 : 255, 255], 4 * i);
     context.translate(50, 50);
     context.rotate(turn / 4);
     context.drawImage({ __getRid: () => halves.__syncAndGetRid() }, 10, 0, 30, 60, 0, 0, 10, 20);
