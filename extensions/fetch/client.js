@@ -271,6 +271,19 @@ class Arriving {
         this.drop(reason);
         this.#control.end();
     }
+    /// Waits until the server has taken all of the request that it needs, or has ended the connection. What it sends is
+    /// read meanwhile: closing with unread input would reset the connection, and what is still on its way would be lost.
+    async finishSending() {
+        const control = this.#control, { id } = control;
+        if (!control.sending || control.refused) return;
+        const readOn = async () => {
+            while ((await httpBody(id)).length) {}
+            await httpNextResponse(id, false);  // there is none, so this fails at the end
+        };
+        upon(readOn(), () => {}, () => httpClose(id));
+        await control.sending;
+        httpClose(id, true);
+    }
     /// Ends the body of an answer that leads elsewhere: an abort is still to be heard.
     drop(reason) {
         forgotten.unregister(this);

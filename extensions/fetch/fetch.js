@@ -62,6 +62,11 @@ const dropBody = response => {
     response.body?.drop?.();
     response.body = null;
 };
+/// Ends an answer that leads elsewhere. The server may still be taking the request.
+const leaveServer = async response => {
+    await response.body?.finishSending?.();
+    dropBody(response);
+};
 const refuse = (response, cause) => {
     dropBody(response);
     return networkError(cause);
@@ -196,7 +201,7 @@ const followRedirect = async (request, response, control) => {
     const location = findHeader(response.headersList, "location")?.[1];
     if (!location) return response;
     const { status } = response, from = request.currentURL;
-    dropBody(response);
+    await leaveServer(response);
     let url;
     try {
         url = new URL(location, from);
@@ -239,7 +244,7 @@ const httpFetch = async (request, control) => {
     if (!/^30[12378]$/.test(response.status)) return response;
     if (request.redirect === "error") return refuse(response, new Error("The server redirects"));
     if (request.redirect === "manual") {
-        dropBody(response);
+        await leaveServer(response);
         return { ...networkError(), type: "opaqueredirect", internalResponse: response };
     }
     return followRedirect(request, response, control);

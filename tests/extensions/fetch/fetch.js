@@ -40,6 +40,7 @@ const pages = {
     "/long-to-silence": ["HTTP/1.1 302 Found\r\nLocation: /silent\r\nContent-Length: 4\r\n\r\n", "gone"],
     "/circle": ["HTTP/1.1 302 Found\r\nLocation: /circle\r\n\r\n"],
     "/see-other": ["HTTP/1.1 303 See Other\r\nLocation: /\r\n\r\n"],
+    "/see-other-slowly": ["HTTP/1.1 303 See Other\r\nLocation: /\r\nContent-Length: 4\r\n\r\n", "gone", stay],
     "/repeat": ["HTTP/1.1 307 Repeat\r\nLocation: /again\r\n\r\n"],
     "/refused": ["HTTP/1.1 413 Too Large\r\nContent-Length: 2\r\n\r\nno"],
     "/refused-slowly": ["HTTP/1.1 413 Too Large\r\nContent-Length: 2\r\n\r\n", "no", stay],
@@ -57,6 +58,7 @@ const pages = {
     "/elsewhere": [`HTTP/1.1 307 Repeat\r\nLocation: http://${neighbour.localAddr}/end\r\n\r\n`],
 };
 const requests = [];
+let longestRest = 0;  // of what came behind an answer
 const serveConnection = async id => {
     ops.tcp_set_nodelay(id, "true");  // each piece leaves at once
     for (let input = ""; ;) {
@@ -64,6 +66,7 @@ const serveConnection = async id => {
             const more = await ops.tcp_read_async(id, "65536").catch(() => "");
             if (!more) return ops.tcp_close(id);
             input += more;
+            longestRest = Math.max(longestRest, input.length);
         }
         requests.push(input.replaceAll("\r\n", "|"));
         const pieces = pages[/ (\S*)/.exec(input)[1]];
@@ -220,6 +223,13 @@ for (const path of ["/refused", "/refused-slowly"]) {
 }
 // This one takes no more until its answer is read.
 await check(async () => (await read("/long", { method: "POST", body: new Uint8Array(2e7) })).length, 20_000_004);
+// This one sends the client elsewhere before it has taken all.
+for (const redirect of ["follow", "manual"]) {
+    longestRest = 0;
+    await read("/see-other-slowly", { method: "POST", body: new Uint8Array(1e7), redirect });
+    for (let i = 0; i < 500 && longestRest < 9.9e6; i++) await ops.internal_sleep(10);
+    check(() => longestRest >= 9.9e6, true, redirect);
+}
 // A stream that fails ends the request, whatever it fails with.
 const broken = new ReadableStream({ pull(controller) { controller.error("broken"); } });
 await check(() => reasonOf(read("/silent", { ...upload, body: broken })), "TypeError: Network error < Error: broken");
