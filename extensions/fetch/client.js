@@ -29,7 +29,7 @@ export class Control {
     upload = undefined;   // the stream that is sent or will be
     sending = undefined;  // a promise, while the server has not taken all of the request
     unsent = undefined;   // why it has not; it may have answered before
-    refused = false;      // whether its answer is an error: then it needs no more of the request
+    refused = false;      // whether it needs no more of the request: its answer is an error, or names who shall get it
     end() {
         this.stop?.();
         this.stop = undefined;
@@ -302,7 +302,7 @@ const readAnswer = async (control, toHead, key, mayStore) => {
     const { id } = control;
     const [status, statusText, lines] = await httpNextResponse(id, toHead);
     const received = httpFields(lines);
-    control.refused = status >= 400;
+    control.refused = status >= 400 || status === 307 || status === 308;
     if (/close/i.test(getHeader(received, "connection"))) key = undefined;
     const answer = (headersList, body) => ({ status, statusText, headersList, body });
     const answerWhole = (headersList, body) => {

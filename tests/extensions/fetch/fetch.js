@@ -42,6 +42,7 @@ const pages = {
     "/see-other": ["HTTP/1.1 303 See Other\r\nLocation: /\r\n\r\n"],
     "/see-other-slowly": ["HTTP/1.1 303 See Other\r\nLocation: /\r\nContent-Length: 4\r\n\r\n", "gone", stay],
     "/repeat": ["HTTP/1.1 307 Repeat\r\nLocation: /again\r\n\r\n"],
+    "/repeat-kept": ["HTTP/1.1 307 Repeat\r\nLocation: /again\r\nContent-Length: 0\r\n\r\n", stay],
     "/refused": ["HTTP/1.1 413 Too Large\r\nContent-Length: 2\r\n\r\nno"],
     "/refused-slowly": ["HTTP/1.1 413 Too Large\r\nContent-Length: 2\r\n\r\n", "no", stay],
     "/long": ["HTTP/1.1 200 OK\r\nContent-Length: 20000000\r\n\r\n", "x".repeat(2e7)],
@@ -230,6 +231,10 @@ for (const redirect of ["follow", "manual"]) {
     for (let i = 0; i < 500 && longestRest < 9.9e6; i++) await ops.internal_sleep(10);
     check(() => longestRest >= 9.9e6, true, redirect);
 }
+// Who shall send the same elsewhere needn't end it here.
+const unending = new ReadableStream();
+await check(() => reasonOf(read("/repeat-kept", { ...upload, body: unending })),
+    "TypeError: Network error < Error: A body from a stream cannot be sent again");
 // A stream that fails ends the request, whatever it fails with.
 const broken = new ReadableStream({ pull(controller) { controller.error("broken"); } });
 await check(() => reasonOf(read("/silent", { ...upload, body: broken })), "TypeError: Network error < Error: broken");
