@@ -89,7 +89,17 @@ const openTunnel = async (id, url, login) => {
 /// `control` learns of the connection at once, so that an abort can end the connecting, too.
 const connect = async (url, via, control) => {
     const id = control.id = streamOpen(), next = via ? via.proxy : url, host = withoutBrackets(next.hostname);
-    await streamConnect(id, host, portOf(next), next.protocol === "https:" ? { serverName: host } : undefined);
+    const tls = next.protocol === "https:" ? { serverName: host } : undefined;
+    while (true) {
+        try {
+            await streamConnect(id, host, portOf(next), tls);
+            break;
+        } catch (error) {
+            const oldest = `${error}`.startsWith("Too many open files") ? evictOldest(0) : undefined;
+            if (oldest === undefined) throw error;
+            httpClose(oldest);
+        }
+    }
     if (via && url.protocol === "https:") await openTunnel(id, url, via.login);
     return id;
 };

@@ -54,4 +54,18 @@ if (!execPath().includes("build-checked")) await withFolder(async folder => {
     } finally {
         server.kill();
     }
+
+    // A client without free descriptors parts with connections that it keeps for other servers.
+    writeTextFileSync(`${folder}/client.js`, `
+        import { serve } from "quillmere:http";
+        import { exit } from "quillmere:process";
+        const handler = () => new Response("hi");
+        const listen = () => new Promise(onListen => serve({ port: 0, handler, onListen }));
+        for (const { port } of [await listen(), await listen()]) {
+            await Promise.all(Array.from({ length: 20 }, () => fetch(\`http://127.0.0.1:\${port}\`)));
+        }
+        exit(0);`);
+    const ask = `ulimit -n 64; exec '${execPath()}' run client.js`;
+    const { code } = await new Command("bash", { args: ["-c", ask], cwd: folder, stderr: "null" }).output();
+    check(() => code, 0);
 });
