@@ -121,7 +121,10 @@ const leave = (id, key) => {
 /// Frees the connection behind an answer, once the server has taken all of the request that it needs, too.
 const release = (control, key) => {
     const { id, sending } = control;
-    if (!sending) return leave(id, key);
+    if (!sending) {
+        control.id = undefined;  // it may be another's soon, and an answer can be cancelled behind its end
+        return leave(id, key);
+    }
     if (control.refused) return control.close();
     upon(sending, () => httpClose(id));
 };
@@ -363,7 +366,7 @@ export const exchange = async (request, bytes, control, mayStore) => {
             if (control.reason !== undefined) throw control.reason;
             return answer;
         } catch (error) {
-            httpClose(control.id);
+            if (control.id !== undefined) httpClose(control.id);
             // The server may have closed an idle connection just now.
             if (idle !== undefined && !control.aborted) continue;
             throw control.reason ?? toError(control.unsent ?? error);

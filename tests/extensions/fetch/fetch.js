@@ -172,6 +172,12 @@ await check(async () => [...(await fetch(`${address}/two-lines`)).headers].join(
 const events = (await fetch(`${address}/events`)).body.getReader();
 await check(async () => new TextDecoder().decode((await events.read()).value), "data: 1");
 await events.cancel();
+// Who cancels an answer behind its end doesn't meet the next one on the connection.
+const done = (await fetch(`${address}/again`)).getBody();
+await done.consume();
+const following = await fetch(`${address}/again`);
+done.cancel();
+await check(() => following.text(), "2");
 // Those that the script forgets don't pile up, though a signal lives on that could end them. An upload goes on.
 let cancelled;
 const sending = new AbortController(), { signal } = new AbortController();
