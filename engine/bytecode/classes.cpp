@@ -1,5 +1,4 @@
 #include "engine/bytecode/operations.h"
-#include "engine/objects/array.h"
 #include "engine/objects/private_elements.h"
 #include "engine/objects/proxy.h"
 
@@ -98,12 +97,6 @@ Value private_value(Agent& agent, Value function, Value known) {
     return accessor;
 }
 
-/// 7.3.29 PrivateMethodOrAccessorAdd
-ThrowOr<void> add_private_method(Agent& agent, Value object, Value name, Value value) {
-    const std::uint8_t attributes = value.tag() == Tag::Accessor ? IsAccessor : 0;
-    return add_private_element(agent, Object(object), PropertyKey(name), value, attributes);
-}
-
 }
 
 ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value, PrivateElement kind, Site* sites) {
@@ -113,25 +106,20 @@ ThrowOr<void> define_private(Agent& agent, Value object, Value name, Value value
                             [&] { return add_private_element(agent, Object(object), key, value, Writable); });
     }
     name_function(agent, value, name);
-    if (kind == PrivateElement::Method) {
-        parts_of(agent, value).home_object = Object(object);
-        const PropertySlot known = find_private_element(agent, Object(object), key);
-        const Value kept = private_value(agent, value, known.value);
-        return known.value ? ThrowOr<void>() : add_private_method(agent, object, name, kept);
+    Object holder(object), home = holder;
+    if (kind == PrivateElement::OfInstances) {
+        if (!parts_of(agent, object).private_methods) {
+            const Object methods = create_object_with_prototype(agent, null);
+            parts_of(agent, object).private_methods = methods;
+        }
+        holder = parts_of(agent, object).private_methods, home = parts_of(agent, object).home_object;
     }
-    parts_of(agent, value).home_object = parts_of(agent, object).home_object;
-    if (!parts_of(agent, object).private_methods) {
-        const Object methods = create_array(agent);
-        parts_of(agent, object).private_methods = methods;
-    }
-    const Object methods = parts_of(agent, object).private_methods;
-    const std::span<Value> pairs = plain_slots(agent, methods);
-    const auto known = std::ranges::find(pairs, name);
-    const Value kept = private_value(agent, value, known == pairs.end() ? Value() : known[1]);
-    if (known != pairs.end()) return {};
-    push_element(agent, methods, name);
-    push_element(agent, methods, kept);
-    return {};
+    parts_of(agent, value).home_object = home;
+    // 7.3.29 PrivateMethodOrAccessorAdd
+    const Value known = find_private_element(agent, holder, key).value;
+    const Value kept = private_value(agent, value, known);
+    if (known) return {};
+    return add_private_element(agent, holder, key, kept, kept.tag() == Tag::Accessor ? IsAccessor : 0);
 }
 
 /// 7.3.34 InitializeInstanceElements
@@ -139,11 +127,14 @@ ThrowOr<void> initialise_fields(Agent& agent, Value object, Value constructor, G
     if (constructor.tag() != Tag::ECMAScriptFunction) return {};
     const Index<ClassParts> index = agent.heap[Index<ECMAScriptFunctionHeapData>(constructor)].parts;
     if (!index) return {};
-    const ClassParts& parts = agent.heap[index];
-    if (parts.private_methods) {
-        const std::span<const Value> methods = plain_slots(agent, parts.private_methods);
-        for (std::size_t i = 0; i < methods.size(); i += 2)
-            TRY(add_private_method(agent, object, methods[i], methods[i + 1]));
+    if (const Object methods = agent.heap[index].private_methods) {
+        const Heap& heap = agent.heap;
+        const ObjectRecord record = heap[Index<ObjectRecord>(methods)];
+        for (std::uint32_t i = 0; i < heap[record.shape].length; ++i) {
+            const KeyList& list = heap[heap[record.shape].keys];
+            TRY(add_private_element(agent, Object(object), list.keys[i], heap.slots[record.slots][i],
+                                    list.attributes[i]));
+        }
     }
     const Object fields = agent.heap[index].fields;
     if (fields) (void)TRY(Call(agent, fields, object, {}, gc));

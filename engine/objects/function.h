@@ -53,7 +53,7 @@ struct ClassParts {
     Object home_object;
     Object fields;           // the function that initialises a new instance's fields; word 0: none
     Value name;              // word 0: the name in the FunctionCode
-    Object private_methods;  // of new instances: an Array of names and what they hold in turn; word 0: none
+    Object private_methods;  // an object that has those of new instances; word 0: none
 
     void for_each_handle(auto&& visit) { visit(home_object), visit(fields), visit(name), visit(private_methods); }
 };

@@ -8,6 +8,7 @@ const cases = {
   "captured variables": [`${list(65000, (i) => `let v${i} = ${i};`)} return (() => v64999)()`, 64999],
   "more captured variables": [`${list(66000, (i) => `let v${i} = ${i};`)} return () => [${list(66000, (i) => "v" + i, ",")}]`, tooLarge],
   "private fields": [`return new class { ${list(66000, (i) => `#f${i} = ${i};`)} }`, tooLarge],
+  "private accessors": [`return new class { ${list(30000, (i) => `get #a${i}() { return ${i}; } set #a${i}(v) {}`)} last = this.#a29999 }().last`, 29999],
   "constants": [`let sum = 0; ${list(70000, (i) => `sum += ${i}.5;`)} return sum`, 2450000000],
   "property names": [`const o = {}; ${list(70000, (i) => `o.p${i} = ${i};`)} return o.p69999`, 69999],
   "a long loop": [`let n = 0; for (let i = 0; i < 3; i++) { if (i === 1) continue; ${"n++;".repeat(100000)} } return n`, 200000],
