@@ -361,12 +361,13 @@ bool push_fast(Agent& agent, Object array, std::span<const Value> values) {
 Value shift_fast(Agent& agent, Object array) {
     if (array.tag() != Tag::Array) return {};
     ArrayHeapData& record = edit(agent, array);
-    if (!is_plain(record) || !record.length || !*record.elements || !has_plain_holes(agent, array)) return {};
+    if (record.dictionary || !record.stored || !record.extensible || !record.length_writable ||
+        ((record.maybe_holes || record.stored < record.length) && !inherits_no_elements(agent, array)))
+        return {};
     const Value first = std::exchange(*record.elements, Value());
     ++record.elements;
-    --record.capacity;
-    record.length = --record.stored;
-    return first;
+    --record.capacity, --record.stored, --record.length;
+    return first ? first : undefined;
 }
 
 Value pop_fast(Agent& agent, Object array) {

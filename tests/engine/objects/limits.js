@@ -38,6 +38,8 @@ same(Object.keys(words).length, 0, "a dictionary");
 
 const queue = [];
 for (let i = 0; i < 200000; ++i) queue.push(i);
+for (let i = 0; i < 200000; i += 3) delete queue[i];
+queue.length += 1000;
 let sum = 0;
-while (queue.length) sum += queue.shift();
-same(sum, 19999900000, "a queue");
+while (queue.length) sum += queue.shift() ?? 0;
+same(sum, 13333266667, "a queue with holes");

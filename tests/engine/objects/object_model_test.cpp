@@ -286,7 +286,7 @@ TEST_F(ObjectModel, Arrays) {
                     }
                     case 2:
                         if (const Value first = shift_fast(agent, *array)) {
-                            EXPECT_EQ(first, Value::integer(model.at(0)));
+                            EXPECT_EQ(first, model.contains(0) ? Value::integer(model[0]) : undefined);
                             std::map<std::uint32_t, std::int64_t> moved;
                             for (const auto& [key, kept] : model) {
                                 if (key) moved[key - 1] = kept;
