@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "io/sequence.h"
 #include "runtime/packet.h"
 #include "runtime/runtime.h"
 
@@ -58,7 +59,8 @@ struct Workers {
     const std::shared_ptr<Worker> self;  // null: this runtime is no worker
     std::unordered_map<std::uint32_t, std::shared_ptr<Worker>> children;
     std::uint32_t next_id = 0;
-    std::optional<Packet> arrived;  // of the event that is being dispatched
+    Sequence stopping{ThreadPool::for_waiting()};  // of those that are terminated, on one thread for all
+    std::optional<Packet> arrived;                 // of the event that is being dispatched
 
     ~Workers();
 };

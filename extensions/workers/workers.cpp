@@ -5,7 +5,6 @@
 
 #include "extensions/profile.h"
 #include "extensions/workers/worker.h"
-#include "io/thread_pool.h"
 
 namespace quillmere {
 
@@ -58,7 +57,7 @@ void op_worker_terminate(Agent& agent, Workers& workers, U32 id) {
     child->inbox->post([worker = child.get()] { worker->host->loop.closed = true; });
     const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
     // This thread may be blocked by then, perhaps by a lock that the worker holds.
-    ThreadPool::for_waiting().run([end, child = std::weak_ptr(child)] {
+    workers.stopping.run([end, child = std::weak_ptr(child)] {
         std::this_thread::sleep_until(end);
         if (const std::shared_ptr<Worker> late = child.lock()) late->stop();
     });

@@ -1,5 +1,6 @@
 // Workers: what they are told, what they tell, and how they end.
 import { check, collect, settle } from "../fixtures/check.js";
+import { readTextFileSync } from "quillmere:fs";
 import { env } from "quillmere:process";
 
 const start = (file = "echo.js", options = {}) =>
@@ -129,4 +130,16 @@ for (const [file, text] of [
     locking.terminate();
     const database = new DatabaseSync(`${env.get("TMPDIR")}/locked.db`);
     check(() => database.prepare("INSERT INTO locked VALUES (1)").run().changes, 1);
+}
+
+// Once terminated it leaves no thread behind: else a program that starts one after another would soon get no more.
+{
+    const threads = () => Number(/Threads:\s*(\d+)/.exec(readTextFileSync("/proc/self/status"))[1]);
+    const before = threads();
+    for (let i = 0; i < 20; i++) {
+        const short = start();
+        await ask(short, "who");
+        short.terminate();
+    }
+    check(() => threads() < before + 10, true);
 }
