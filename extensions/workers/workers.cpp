@@ -57,7 +57,8 @@ void op_worker_terminate(Agent& agent, Workers& workers, U32 id) {
     child->inbox->post([worker = child.get()] { worker->host->loop.closed = true; });
     const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
     // This thread may be blocked by then, perhaps by a lock that the worker holds.
-    workers.stopping.run([end, child = std::weak_ptr(child)] {
+    workers.stopping.run([end, child = std::weak_ptr(child), caller = std::this_thread::get_id()] {
+        if (std::this_thread::get_id() == caller) return;  // the system gives no other: the timer has to do
         std::this_thread::sleep_until(end);
         if (const std::shared_ptr<Worker> late = child.lock()) late->stop();
     });
