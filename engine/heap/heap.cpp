@@ -75,12 +75,7 @@ void AnyPool::check_room(std::size_t end, std::size_t range) const {
 }
 
 Heap::~Heap() {
-    // Dead records free what they own; so make all of them dead.
-    for_each_pool([](auto& pool) {
-        pool.clear_constants();
-        pool.begin_marking();
-        pool.reset_dead();
-    });
+    for_each_pool([](auto& pool) { pool.reset_all(); });
 }
 
 void Heap::rebuild_tables() {

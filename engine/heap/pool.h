@@ -68,7 +68,11 @@ public:
     std::uint32_t end() const { return end_; }
     /// Records up to this place are constants: they never move and never die.
     void fix_constants() { constants = next_ - 1; }
-    void clear_constants() { constants = 0; }
+    /// All records free what they own. It takes no memory, not even for marks.
+    void reset_all() {
+        if constexpr (!std::is_trivially_destructible_v<Record>)
+            for (std::uint32_t place = 1; place < end_; ++place) reset(records_[place]);
+    }
 
     // --- For the collector, in this order
 

@@ -430,6 +430,26 @@ TEST(Pool, HasRoomForTheErrorThatTellsOfItsEnd) {
     }
 }
 
+TEST(Heap, EndsWithoutMoreMemory) {
+    const auto use = [] {
+        static GrowingRange others[100000];
+        {
+            PlainHost host;
+            Agent agent(host);
+            create_realm(agent);
+            const rlimit none{1, 1};
+            if (setrlimit(RLIMIT_AS, &none) != 0) std::_Exit(2);
+            try {
+                for (GrowingRange& range : others) range.open(std::size_t{1} << 36);
+                std::_Exit(3);
+            } catch (const std::bad_alloc&) {}
+        }
+        std::_Exit(0);
+    };
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    EXPECT_EXIT(use(), testing::ExitedWithCode(0), "");
+}
+
 TEST(Heap, LeavesTheStackItsRoom) {
     const std::string script =
         "const deep = JSON.parse('['.repeat(2e5) + ']'.repeat(2e5)), all = [];"
