@@ -82,14 +82,16 @@ std::expected<void, CoreError> run_script(Runtime& runtime, const std::string& p
     return std::unexpected(make_error(ErrorKind::FsError, {"read", path}, {text.error().text}));
 }
 
+CoreError no_room() {  // each runtime takes a part of the address space, too
+    return make_error(ErrorKind::RuntimeError, {"There is not enough memory for another worker"});
+}
+
 void run_worker(RuntimeOptions options) {
     Worker& worker = *options.profile.worker;
     std::expected<std::unique_ptr<Runtime>, CoreError> made;
     try {
         made = Runtime::create(std::move(options));
-    } catch (const std::bad_alloc&) {  // each runtime takes a part of the address space, too
-        made = std::unexpected(make_error(ErrorKind::RuntimeError, {"There is not enough memory for another worker"}));
-    }
+    } catch (const std::bad_alloc&) { made = std::unexpected(no_room()); }
     if (!made) return send_error(worker, made.error(), made.error().message, worker.script);
     Runtime& runtime = **made;
     HostData& host = runtime.host;
@@ -99,8 +101,14 @@ void run_worker(RuntimeOptions options) {
     host.on_error = [&](const CoreError& error) {
         if (!runtime.agent.heap.is_stopped()) send_error(worker, error, error.message, worker.script);
     };
-    dispatch(host, "__quillmere_init_worker_globals", {}, {.texts = {worker.name}});
-    auto done = run_script(runtime, worker.script);
+    std::expected<void, CoreError> done;
+    try {
+        if (auto failed = dispatch(host, "__quillmere_init_worker_globals", {}, {.texts = {worker.name}})) {
+            done = std::unexpected(*std::move(failed));
+        } else {
+            done = run_script(runtime, worker.script);
+        }
+    } catch (const std::bad_alloc&) { done = std::unexpected(no_room()); }
     if (done) done = runtime.run();
     if (!done && !runtime.agent.heap.is_stopped())
         send_error(worker, done.error(), entry_message(done.error(), worker.script), worker.script);
