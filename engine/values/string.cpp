@@ -264,6 +264,7 @@ String concat_in_block(Agent& agent, const String& left, const String& right) {
             const bool may_prepend_later = block && !prepends && a.size() <= stored_bytes;
             if (record.bytes > joined_bytes && (may_append_later || may_prepend_later)) {
                 record.parts = {nullptr, make_part_record(heap, left), make_part_record(heap, right)};
+                heap.charge_later(record.owned_bytes());
                 return String(heap.make(std::move(record)).word());
             }
             block = join(heap, left, right);

@@ -59,6 +59,8 @@ struct StringHeapData {
 
     const char* data() const { return bytes <= sizeof inline_text ? inline_text : text; }
     bool is_ascii() const { return bytes == units; }
+    /// What the text takes once its parts are joined.
+    std::size_t owned_bytes() const { return data() ? 0 : std::size_t{bytes} * 2; }
     void for_each_handle(auto&& visit) {
         visit.text(*this);
         if (!data()) visit(parts.front), visit(parts.back);

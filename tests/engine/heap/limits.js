@@ -6,6 +6,10 @@ const half = "x".repeat(2 ** 24), long = new Array(2 ** 22).fill(65);
 const requests = {
     "s += s": () => { let s = "x"; for (;;) s += s; },
     "s = 'y' + s": () => { let s = half; for (;;) s = half + s; },
+    "texts that nobody has read yet": () => {
+        const start = "x".repeat(2 ** 20) + "y", texts = [];
+        for (let i = 0; i < 1000; i++) texts.push(start + i);
+    },
     template: () => { let s = half; for (;;) s = `${s}${s}${s}`; },
     repeat: () => half.repeat(2 ** 40),
     padStart: () => "x".padStart(2 ** 31, "xy"),
