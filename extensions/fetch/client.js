@@ -3,22 +3,19 @@
 // happens.
 
 import { piecesOf, toError } from "quillmere:internal/fetch/body";
+import {
+    canStream, codingsOf, decodeAll, decodeError, headersOfBody, isChunked, isKnown,
+} from "quillmere:internal/fetch/codings";
+import { connect, leave, proxyFor, serverOf, takeIdle } from "quillmere:internal/fetch/connections";
 import { getHeader, lowerName } from "quillmere:internal/fetch/headers";
-import { __poolAcquire, evictOldest, keepIdle } from "quillmere:internal/fetch/pool";
 import { hasNoBody } from "quillmere:internal/fetch/response";
-import { append, List, upon } from "quillmere:internal/kit";
-import { URL } from "quillmere:internal/url";
+import { List, upon } from "quillmere:internal/kit";
 
 const {
-    btoa, httpArrived, httpBody, httpClose, httpDecode, httpFields, httpIsFree, httpNextResponse, httpSend, httpSendChunk,
-    httpUnread, httpWhole, ops, streamConnect, streamOpen, streamStartTls,
+    httpArrived, httpBody, httpClose, httpFields, httpNextResponse, httpSend, httpSendChunk, httpWhole, ops, streamOpen,
 } = import.meta.native;
 
-const mostIdle = 100;
 const longestStored = 1024 * 1024;  // longer bodies are streamed, and not cached
-
-const withoutBrackets = host => host.replace(/^\[|\]$/g, "");
-const portOf = url => +url.port || (url.protocol === "https:" ? 443 : 80);
 
 /// What an abort ends: the connection in use, and with it all that waits for it.
 export class Control {
@@ -47,77 +44,8 @@ export class Control {
     }
 }
 
-// --- Connections
+// --- Requests
 
-const decodePercent = text => {
-    try {
-        return decodeURIComponent(text);
-    } catch {  // a password with a plain "%"
-        return text;
-    }
-};
-const proxyFor = (protocol, hostname, port) => {
-    const text = ops.internal_fetch_resolve_proxy(protocol, withoutBrackets(hostname), port);
-    if (!text) return null;
-    let proxy;
-    try {
-        proxy = new URL(text.includes("://") ? text : `http://${text}`);  // "localhost:3128" is usual
-    } catch {
-        return null;
-    }
-    const { username, password } = proxy;
-    if (!username && !password) return { proxy, login: "" };
-    const login = btoa(`${decodePercent(username)}:${decodePercent(password)}`);
-    return { proxy, login: `Proxy-Authorization: Basic ${login}\r\n` };
-};
-
-/// Has a proxy open a tunnel to the host, and encrypts it.
-const openTunnel = async (id, url, login) => {
-    const host = withoutBrackets(url.hostname), authority = `${url.hostname}:${portOf(url)}`;
-    await httpSend(id, `CONNECT ${authority} HTTP/1.1\r\nHost: ${authority}\r\n${login}\r\n`);
-    let status;
-    try {
-        [status] = await httpNextResponse(id, true);
-    } catch {
-        throw new Error("Proxy closed connection during CONNECT");
-    }
-    if (status < 200 || status > 299) throw new Error(`Proxy CONNECT failed with HTTP ${status}`);
-    httpUnread(id);
-    await streamStartTls(id, { serverName: host });
-};
-
-/// `control` learns of the connection at once, so that an abort can end the connecting, too.
-const connect = async (url, via, control) => {
-    const id = control.id = streamOpen(), next = via ? via.proxy : url, host = withoutBrackets(next.hostname);
-    const tls = next.protocol === "https:" ? { serverName: host } : undefined;
-    while (true) {
-        try {
-            await streamConnect(id, host, portOf(next), tls);
-            break;
-        } catch (error) {
-            const oldest = `${error}`.startsWith("Too many open files") ? evictOldest(0) : undefined;
-            if (oldest === undefined) throw error;
-            httpClose(oldest);
-        }
-    }
-    if (via && url.protocol === "https:") await openTunnel(id, url, via.login);
-    return id;
-};
-
-/// A connection that still works, or undefined.
-const takeIdle = key => {
-    for (let id; (id = __poolAcquire(key)) !== null;) {
-        if (httpIsFree(id)) return id;
-        httpClose(id);
-    }
-};
-/// Who asks for many things at once will need all these connections again: new ones take time, and each that is closed
-/// holds its port for a minute more.
-const leave = (id, key) => {
-    if (key === undefined || !httpIsFree(id) || !keepIdle(key, id)) return httpClose(id);
-    const oldest = evictOldest(mostIdle);
-    if (oldest !== undefined) httpClose(oldest);
-};
 /// Frees the connection behind an answer, once the server has taken all of the request that it needs, too.
 const release = (control, key) => {
     const { id, sending } = control;
@@ -128,8 +56,6 @@ const release = (control, key) => {
     if (control.refused) return control.close();
     upon(sending, () => httpClose(id));
 };
-
-// --- Requests
 
 const writeRequest = (request, body, via, keep) => {
     const url = request.currentURL, plainProxy = via && url.protocol === "http:";
@@ -188,53 +114,6 @@ const sendRest = async (control, sending, stream) => {
 };
 
 // --- Answers
-
-/// The codings of a body, the last one applied at the end. "identity" is none.
-const codingsOf = list => {
-    const codings = new List(), named = getHeader(list, "content-encoding");
-    if (named === null) return codings;
-    for (const item of named.split(",")) {
-        const name = item.trim().toLowerCase();
-        if (name && name !== "identity") codings.push(name);
-    }
-    return codings;
-};
-const canStream = coding => coding === "gzip" || coding === "x-gzip" || coding === "br" || coding === "zstd";
-const isKnown = coding => canStream(coding) || coding === "deflate";
-
-const decodeError = cause => new Error("Failed to decode Content-Encoding", { cause });
-const decodeAll = (bytes, codings) => {
-    if (codings.length > 4) throw decodeError("too many codings");
-    for (let i = codings.length - 1; i >= 0 && bytes.length; i--) {
-        try {
-            bytes = httpDecode(bytes, codings[i]);
-        } catch (cause) {
-            throw decodeError(cause);
-        }
-    }
-    return bytes;
-};
-
-const isChunked = list => /(^|,)\s*chunked\s*(,|$)/i.test(getHeader(list, "transfer-encoding"));
-/// The headers of a body that was decoded, or came in chunks: with its length, if that is known.
-const headersOfBody = (list, wasDecoded, length) => {
-    const kept = [];
-    let told = length === undefined;
-    for (const [name, value] of List.from(list)) {
-        const lowered = lowerName(name);
-        if (lowered === "content-length") {
-            if (!told) append(kept, ["Content-Length", `${length}`]);
-            told = true;
-        } else if (lowered === "transfer-encoding" && length !== undefined) {
-            const left = value.replace(/(^|,)\s*chunked\s*(?=,|$)/gi, "").replace(/^\s*,\s*/, "");
-            if (left) append(kept, [name, left]);
-        } else if (lowered !== "content-encoding" || !wasDecoded) {
-            append(kept, [name, value]);
-        }
-    }
-    if (!told) append(kept, ["Content-Length", `${length}`]);
-    return kept;
-};
 
 /// A response whose body nobody reads keeps its connection until the collector finds the origin, and until the server has
 /// taken all of the request that it needs.
@@ -348,17 +227,18 @@ const readAnswer = async (control, toHead, key, mayStore) => {
 /// One exchange: {status, statusText, headersList, body}, the body being null, bytes or an origin of bytes. `control`
 /// ends it on an abort, and is told when the connection is no longer needed.
 export const exchange = async (request, bytes, control, mayStore) => {
-    const { currentURL: url, method } = request, { hostname, protocol } = url, port = portOf(url);
-    const via = proxyFor(protocol, hostname, port);
+    const { currentURL: url, method } = request, via = proxyFor(url);
     const keeps = !via && method === "GET" && !bytes?.length && !request.streamingUpload;
-    const key = keeps ? `${protocol}//${hostname}:${port}` : undefined;
+    const key = keeps ? serverOf(url) : undefined;
     const head = writeRequest(request, bytes, via, keeps), stream = request.streamingUpload && request.bodyInner;
     if (control.sending) await control.sending;  // to the server that has redirected; its connection is closed
     if (control.aborted) throw control.reason;
     for (let idle = keeps ? takeIdle(key) : undefined; ; idle = undefined) {
         control.unsent = undefined;
         try {
-            const id = control.id = idle ?? await connect(url, via, control), sending = httpSend(id, head, bytes);
+            const id = control.id = idle ?? streamOpen();
+            if (idle === undefined) await connect(id, url, via);
+            const sending = httpSend(id, head, bytes);
             if (sending && idle !== undefined) await sending;
             else if (sending || stream) control.sending = sendRest(control, sending, stream);
             const answer = await readAnswer(control, method === "HEAD", key, mayStore);
