@@ -1,6 +1,11 @@
-// The HTTP/1.1 client of fetch: one exchange with a server, perhaps through a proxy. A connection belongs to the
-// exchange, then to the body of the answer, then to the pool or to nobody; each hands it on or closes it, whatever
-// happens.
+// The HTTP/1.1 client of fetch. An exchange with a server goes like this:
+//
+//     1. The head is sent, on an idle connection of that server or a new one (connections.js).
+//     2. The body follows. What the system doesn't take at once goes out while the answer is read: some servers answer while
+//        they read, and take no more until somebody takes that.
+//     3. The answer comes whole, or its head first and its body as somebody asks for it.
+//     4. It ends behind its answer, but not before its request: a server that has answered early still gets the rest, unless
+//        it needs no more, or takes nothing for too long. Then another request may have the connection, or it closes.
 
 import { piecesOf, toError } from "quillmere:internal/fetch/body";
 import {
@@ -12,52 +17,39 @@ import { hasNoBody } from "quillmere:internal/fetch/response";
 import { List, upon } from "quillmere:internal/kit";
 
 const {
-    httpArrived, httpBody, httpClose, httpFields, httpNextResponse, httpSend, httpSendChunk, httpWhole, ops, streamOpen,
+    httpArrived, httpBody, httpClose, httpFields, httpNextResponse, httpSend, httpSendChunk, httpWhole, ops,
+    streamLimitPatience, streamOpen,
 } = import.meta.native;
 
 const longestStored = 1024 * 1024;  // longer bodies are streamed, and not cached
+const patience = 10_000;            // in ms, with a server that has answered and takes nothing more of the request
 
-/// What an abort ends: the connection in use, and with it all that waits for it.
+/// What an abort ends: all that a fetch does. Redirects lead it from one exchange to the next.
 export class Control {
-    id = undefined;
-    aborted = false;
-    reason = undefined;   // why it was ended from here
-    stop = undefined;     // stops listening to the signal
-    upload = undefined;   // the stream that is sent or will be
-    sending = undefined;  // a promise, while the server has not taken all of the request
-    unsent = undefined;   // why it has not; it may have answered before
-    refused = false;      // whether it needs no more of the request: its answer is an error, or names who shall get it
-    end() {
-        this.stop?.();
-        this.stop = undefined;
-    }
-    /// Closes the connection in use. The next one may follow a redirect.
-    close(reason) {
-        if (this.id !== undefined) httpClose(this.id);
-        this.upload?.cancel(reason);
-    }
+    exchange = undefined;  // the present one
+    upload = undefined;    // the stream that is sent or will be
+    reason = undefined;    // why the script has ended it: by an abort, or with a stream that fails
+    stop = undefined;      // stops listening to the signal
     abort(reason) {
-        this.aborted = true;
         this.reason = reason;
         this.close(reason);
         this.end();
+    }
+    /// Closes the connection in use. The next one may follow a redirect.
+    close(reason) {
+        if (this.exchange) httpClose(this.exchange.id);
+        this.upload?.cancel(reason);
+    }
+    /// From now on, there is nothing to abort.
+    end() {
+        this.stop?.();
+        this.stop = undefined;
     }
 }
 
 // --- Requests
 
-/// Frees the connection behind an answer, once the server has taken all of the request that it needs, too.
-const release = (control, key) => {
-    const { id, sending } = control;
-    if (!sending) {
-        control.id = undefined;  // it may be another's soon, and an answer can be cancelled behind its end
-        return leave(id, key);
-    }
-    if (control.refused) return control.close();
-    upon(sending, () => httpClose(id));
-};
-
-const writeRequest = (request, body, via, keep) => {
+const writeRequest = (request, body, via, stays) => {
     const url = request.currentURL, plainProxy = via && url.protocol === "http:";
     const target = plainProxy ? url.href.replace(/#.*/s, "") : `${url.pathname}${url.search}`;
     let text = `${request.method} ${target} HTTP/1.1\r\nHost: ${url.host}\r\n`;
@@ -79,107 +71,126 @@ const writeRequest = (request, body, via, keep) => {
     } else if (body?.length || /^(POST|PUT|PATCH)$/.test(request.method)) {
         text += `Content-Length: ${body?.length ?? 0}\r\n`;
     }
-    if (!given.connection) text += `Connection: ${keep ? "keep-alive" : "close"}\r\n`;
+    if (!given.connection) text += `Connection: ${stays ? "keep-alive" : "close"}\r\n`;
     return `${text}\r\n`;
 };
 
-const sendStream = async (control, body) => {
-    const { id } = control, pieces = control.upload = piecesOf(body);
-    try {
-        for (let bytes; (bytes = await pieces.pull()) !== undefined;) await httpSendChunk(id, bytes);
-        await httpSendChunk(id);
-    } catch (error) {
-        pieces.cancel(error);
-        throw error;
-    } finally {
-        control.upload = undefined;
+/// A request and its answer on one connection.
+class Exchange {
+    control;
+    id;
+    server;               // whose next requests may have the connection; undefined: it closes
+    sending = undefined;  // a promise, while the server has not taken all of the request
+    unsent = undefined;   // why it never will; it may have answered before
+    refused = false;      // whether it needs no more of it: its answer is an error, or names who shall get the request
+    constructor(control, id, server) {
+        this.control = control;
+        this.id = id;
+        this.server = server;
     }
-};
 
-/// Sends what is left of a request while its answer is read: some servers answer while they read, and take no more until
-/// somebody takes that.
-const sendRest = async (control, sending, stream) => {
-    try {
-        await sending;
-        if (stream) await sendStream(control, stream);
-    } catch (error) {
-        if (typeof error === "string") {
-            control.unsent = error;
-        } else {
-            control.reason = error ?? new Error("The stream of the body has failed");
-            httpClose(control.id);
+    send(head, bytes, stream) {
+        const sending = httpSend(this.id, head, bytes);
+        if (sending || stream) this.sending = this.#sendRest(sending, stream);
+    }
+    async #sendRest(sending, stream) {
+        try {
+            await sending;
+            if (stream) await this.#sendStream(stream);
+        } catch (error) {
+            if (typeof error === "string") this.unsent = error;  // about the connection
+            else this.control.abort(error ?? new Error("The stream of the body has failed"));
+        }
+        this.sending = undefined;
+    }
+    async #sendStream(stream) {
+        const { control, id } = this, pieces = control.upload = piecesOf(stream);
+        try {
+            for (let bytes; (bytes = await pieces.pull()) !== undefined;) await httpSendChunk(id, bytes);
+            await httpSendChunk(id);
+        } catch (error) {
+            pieces.cancel(error);
+            throw error;
+        } finally {
+            control.upload = undefined;
         }
     }
-    control.sending = undefined;
-};
+    /// Waits until the server has taken all of the request that it needs, or will never do so.
+    async #finishSending() {
+        if (this.refused) this.control.close();
+        else streamLimitPatience(this.id, patience);
+        await this.sending;
+        if (this.control.reason !== undefined) throw this.control.reason;
+    }
+
+    /// Ends behind the whole answer.
+    async end() {
+        if (this.sending) await this.#finishSending();
+        this.control.exchange = undefined;  // the connection may soon be another's
+        leave(this.id, this.server);
+    }
+    /// Ends before the answer does. Closing with unread input resets the connection, and the end of a request that is still
+    /// on its way would be lost.
+    async leaveAnswer() {
+        const isLate = this.sending !== undefined;
+        if (isLate) await this.#finishSending();
+        httpClose(this.id, isLate);
+    }
+}
 
 // --- Answers
 
-/// A response whose body nobody reads keeps its connection until the collector finds the origin, and until the server has
-/// taken all of the request that it needs.
-const forgotten = new FinalizationRegistry(async control => {
-    if (!control.refused) await control.sending;
-    control.close();
-    control.end();
+/// A response whose body nobody reads keeps its connection until the collector finds that.
+const forgotten = new FinalizationRegistry(exchange => {
+    upon(exchange.leaveAnswer(), () => exchange.control.end());
 });
 
-/// The body of an answer while it arrives.
+/// The body of an answer while it arrives: an origin, see body.js.
 class Arriving {
-    #control;
+    #exchange;
     #coding;
-    #key;
     #isCancelled = false;
-    constructor(control, coding, key) {
-        this.#control = control;
+    constructor(exchange, coding) {
+        this.#exchange = exchange;
         this.#coding = coding;
-        this.#key = key;
-        forgotten.register(this, control, this);
+        forgotten.register(this, exchange, this);
     }
-    #end() {
+    async #end(all) {
         forgotten.unregister(this);
-        release(this.#control, this.#key);
-        this.#control.end();
+        await this.#exchange.end();
+        this.#exchange.control.end();
+        return all;
     }
     #fail = reason => {
         if (this.#isCancelled) return;
-        this.drop(reason);
-        this.#control.end();
-        throw this.#control.reason ?? toError(reason);
+        this.cancel(reason);
+        throw this.#exchange.control.reason ?? toError(reason);
     };
     pull() {
-        return upon(httpBody(this.#control.id, this.#coding), bytes => {
-            if (bytes.length) return bytes;
-            this.#end();
-        }, this.#fail);
+        return upon(httpBody(this.#exchange.id, this.#coding), bytes => bytes.length ? bytes : this.#end(), this.#fail);
     }
     whole() {
-        return upon(httpWhole(this.#control.id, Infinity, this.#coding), bytes => {
-            this.#end();
-            return bytes;
-        }, this.#fail);
+        return upon(httpWhole(this.#exchange.id, Infinity, this.#coding), all => this.#end(all), this.#fail);
     }
     cancel(reason) {
         this.#isCancelled = true;
         this.drop(reason);
-        this.#control.end();
+        this.#exchange.control.end();
     }
-    /// Waits until the server has taken all of the request that it needs, or has ended the connection. What it sends is
-    /// read meanwhile: closing with unread input would reset the connection, and what is still on its way would be lost.
-    async finishSending() {
-        const control = this.#control, { id } = control;
-        if (!control.sending || control.refused) return;
-        const readOn = async () => {
-            while ((await httpBody(id)).length) {}
-            await httpNextResponse(id, false);  // there is none, so this fails at the end
-        };
-        upon(readOn(), () => {}, () => httpClose(id));
-        await control.sending;
-        httpClose(id, true);
-    }
-    /// Ends the body of an answer that leads elsewhere: an abort is still to be heard.
+    /// Ends the body of an answer that nobody sees. Another may come, so an abort is still to be heard.
     drop(reason) {
         forgotten.unregister(this);
-        this.#control.close(reason);
+        this.#exchange.control.close(reason);
+    }
+    /// The same, but the server still gets what it needs of the request.
+    async pass() {
+        const exchange = this.#exchange, { id } = exchange;
+        forgotten.unregister(this);
+        const readOn = async () => {
+            while ((await httpBody(id)).length) {}
+        };
+        if (exchange.sending) upon(readOn());  // it may take no more until somebody takes its answer
+        await exchange.leaveAnswer();
     }
 }
 
@@ -188,22 +199,18 @@ const readWhole = (id, most, coding) => upon(httpWhole(id, most, coding), bytes 
     throw `${reason}`.startsWith("content decode failed") ? decodeError(reason) : reason;
 });
 
-/// Reads the answer as far as it has to be. `mayStore(status, list)` says whether the cache wants all of the body, if
-/// that is short.
-const readAnswer = async (control, toHead, key, mayStore) => {
-    const { id } = control;
+/// The answer as far as it has to be read: its body is null, bytes, or still Arriving. `mayStore(status, list)` says whether
+/// the cache wants all of it, if that is short.
+const readAnswer = async (exchange, toHead, mayStore) => {
+    const { id } = exchange;
     const [status, statusText, lines] = await httpNextResponse(id, toHead);
     const received = httpFields(lines);
-    control.refused = status >= 400 || status === 307 || status === 308;
-    if (/close/i.test(getHeader(received, "connection"))) key = undefined;
+    exchange.refused = status >= 400 || status === 307 || status === 308;
+    if (/close/i.test(getHeader(received, "connection"))) exchange.server = undefined;
     const answer = (headersList, body) => ({ status, statusText, headersList, body });
-    const answerWhole = (headersList, body) => {
-        release(control, key);
-        return answer(headersList, body);
-    };
     if (toHead || hasNoBody(status)) {
         httpArrived(id);  // there is no body: this frees the connection
-        return answerWhole(received, null);
+        return answer(received, null);
     }
 
     const codings = codingsOf(received), decodes = codings.length > 0 && codings.every(isKnown);
@@ -211,45 +218,41 @@ const readAnswer = async (control, toHead, key, mayStore) => {
     const arrived = httpArrived(id, coding);
     if (decodes && coding === undefined) {
         const body = decodeAll(arrived ?? await httpWhole(id, Infinity), codings);
-        return answerWhole(headersOfBody(received, true, body.length), body);
+        return answer(headersOfBody(received, true, body.length), body);
     }
     const isAsSent = coding === undefined && !isChunked(received);
-    if (isAsSent && arrived) return answerWhole(received, arrived);  // the usual short answer
+    if (isAsSent && arrived) return answer(received, arrived);  // the usual short answer
     const isShort = !(getHeader(received, "content-length") > longestStored);
     if (isShort && mayStore(status, received)) {
         const body = arrived ?? await readWhole(id, longestStored, coding);
-        if (body) return answerWhole(isAsSent ? received : headersOfBody(received, decodes, body.length), body);
+        if (body) return answer(isAsSent ? received : headersOfBody(received, decodes, body.length), body);
     }
-    const headersList = isAsSent ? received : headersOfBody(received, decodes);
-    return arrived ? answerWhole(headersList, arrived) : answer(headersList, new Arriving(control, coding, key));
+    return answer(isAsSent ? received : headersOfBody(received, decodes), arrived ?? new Arriving(exchange, coding));
 };
 
-/// One exchange: {status, statusText, headersList, body}, the body being null, bytes or an origin of bytes. `control`
-/// ends it on an abort, and is told when the connection is no longer needed.
+// --- Both
+
+/// Asks the server of the request, and answers {status, statusText, headersList, body}: see readAnswer(). `bytes`: the body,
+/// unless that is a stream or there is none.
 export const exchange = async (request, bytes, control, mayStore) => {
     const { currentURL: url, method } = request, via = proxyFor(url);
-    const keeps = !via && method === "GET" && !bytes?.length && !request.streamingUpload;
-    const key = keeps ? serverOf(url) : undefined;
-    const head = writeRequest(request, bytes, via, keeps), stream = request.streamingUpload && request.bodyInner;
-    if (control.sending) await control.sending;  // to the server that has redirected; its connection is closed
-    if (control.aborted) throw control.reason;
-    for (let idle = keeps ? takeIdle(key) : undefined; ; idle = undefined) {
-        control.unsent = undefined;
+    const stream = request.streamingUpload ? request.bodyInner : undefined;
+    const stays = !via && method === "GET" && !bytes?.length && !stream;
+    const head = writeRequest(request, bytes, via, stays), server = stays ? serverOf(url) : undefined;
+    if (control.reason !== undefined) throw control.reason;
+    for (let idle = stays ? takeIdle(server) : undefined; ; idle = undefined) {
+        const present = control.exchange = new Exchange(control, idle ?? streamOpen(), server);
         try {
-            const id = control.id = idle ?? streamOpen();
-            if (idle === undefined) await connect(id, url, via);
-            const sending = httpSend(id, head, bytes);
-            if (sending && idle !== undefined) await sending;
-            else if (sending || stream) control.sending = sendRest(control, sending, stream);
-            const answer = await readAnswer(control, method === "HEAD", key, mayStore);
-            if (control.sending && !answer.body?.pull) await control.sending;
-            if (control.reason !== undefined) throw control.reason;
+            if (idle === undefined) await connect(present.id, url, via);
+            present.send(head, bytes, stream);
+            const answer = await readAnswer(present, method === "HEAD", mayStore);
+            if (!(answer.body instanceof Arriving)) await present.end();
             return answer;
         } catch (error) {
-            if (control.id !== undefined) httpClose(control.id);
+            httpClose(present.id);
             // The server may have closed an idle connection just now.
-            if (idle !== undefined && !control.aborted) continue;
-            throw control.reason ?? toError(control.unsent ?? error);
+            if (idle !== undefined && control.reason === undefined) continue;
+            throw control.reason ?? toError(present.unsent ?? error);
         }
     }
 };

@@ -62,10 +62,10 @@ const dropBody = response => {
     response.body?.drop?.();
     response.body = null;
 };
-/// Ends an answer that leads elsewhere. The server may still be taking the request.
-const leaveServer = async response => {
-    await response.body?.finishSending?.();
-    dropBody(response);
+/// Leaves an answer that leads elsewhere. The server may still be taking the request.
+const passBody = async response => {
+    await response.body?.pass?.();
+    response.body = null;
 };
 const refuse = (response, cause) => {
     dropBody(response);
@@ -201,7 +201,7 @@ const followRedirect = async (request, response, control) => {
     const location = findHeader(response.headersList, "location")?.[1];
     if (!location) return response;
     const { status } = response, from = request.currentURL;
-    await leaveServer(response);
+    await passBody(response);
     let url;
     try {
         url = new URL(location, from);
@@ -244,7 +244,7 @@ const httpFetch = async (request, control) => {
     if (!/^30[12378]$/.test(response.status)) return response;
     if (request.redirect === "error") return refuse(response, new Error("The server redirects"));
     if (request.redirect === "manual") {
-        await leaveServer(response);
+        await passBody(response);
         return { ...networkError(), type: "opaqueredirect", internalResponse: response };
     }
     return followRedirect(request, response, control);
@@ -347,7 +347,6 @@ export const fetch = function quillmereFetch(input, init = undefined) {
             }
         };
         upon(mainFetch(request, control), response => {
-            if (control.aborted) return dropBody(response);
             settle(response);
             if (!response.body?.pull) control.end();
         }, cause => {

@@ -1,0 +1,40 @@
+// Servers that answer before they have taken the request. A fetch isn't over before they have, unless they take no more.
+import { check } from "../fixtures/check.js";
+
+const ops = __quillmere__, listener = JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
+const { promise: pause, resolve: goOn } = Promise.withResolvers();
+
+const serveConnection = async id => {
+    ops.tcp_set_nodelay(id, "true");  // each piece leaves at once
+    let input = "";
+    while (!input.includes("\r\n\r\n")) input += await ops.tcp_read_async(id, "4096");
+    const [, status, parts, then] = /\/(\d+)-(\w+)-(\w+)/.exec(input) ?? [];
+    const head = `HTTP/1.1 ${status ?? 200}\r\nLocation: /\r\nConnection: close\r\nContent-Length: 2\r\n\r\n`;
+    for (const piece of parts === "two" ? [head, "ok"] : [`${head}ok`]) {
+        await ops.tcp_write_async(id, piece);
+        await ops.internal_sleep(100);
+    }
+    if (then === "deaf") return;
+    if (then === "busy") await pause;
+    while (await ops.tcp_read_async(id, "1000000").catch(() => "")) {}
+    ops.tcp_close(id);
+};
+(async () => {
+    while (true) serveConnection(`${JSON.parse(await ops.tcp_accept_async(`${listener.resourceId}`)).resourceId}`);
+})().catch(() => {});  // until it is closed
+
+const bytes = new Uint8Array(2e7), over = [];
+/// Sends much, to all kinds of servers that do the same then.
+const sendAll = then => Promise.all(["200-one", "200-two", "303-one", "303-two"].flatMap(kind => [bytes, new Blob([bytes]).stream()].map(async body => {
+    const response = await fetch(`http://${listener.localAddr}/${kind}-${then}`, { method: "POST", duplex: "half", body });
+    const text = await response.text();
+    over.push(kind);
+    return text;
+})));
+const busy = sendAll("busy");
+await ops.internal_sleep(400);
+check(() => over.join(), "");
+goOn();
+await check(async () => (await busy).join(), "ok,ok,ok,ok,ok,ok,ok,ok");
+await check(async () => (await sendAll("deaf")).join(), "ok,ok,ok,ok,ok,ok,ok,ok");
+ops.tcp_listener_close(`${listener.resourceId}`);
