@@ -12,7 +12,7 @@
 //     httpWhole(id, most, coding)     all that is left; undefined when that is longer, and then nothing is lost
 //     httpIsFree(id)                  whether it can take another exchange
 //     httpClose(id, politely)         `politely`: only once the peer has got the last answer, or after a second
-//     httpCloseIdle()                 closes the one whose client has kept the server waiting longest, if there is one
+//     httpCloseIdle()                 closes one whose client keeps the server waiting; false: there is none
 //     httpReset(id)                   closes it so that the peer learns of an error
 //     httpIsGone(id, orEnded)         whether the peer has gone; `orEnded`: or has ended its own direction
 //     httpUnread(id)                  the bytes behind an upgrade. From here on the script uses the stream itself
@@ -87,23 +87,29 @@ Async<Io<std::optional<HttpRequestMessage>>> next_request(Agent& agent, HttpConn
     return connection_of(agent, connections, streams, id)->next_request(most_for_peers(agent));
 }
 
-/// Closes the connection whose client has kept the server waiting longest, to send a request or to take an answer. Who is
-/// in the middle of that may pause for longer than one who has yet to ask. `with_answer`: only those count that leave an
-/// answer lying. False: there is none, or nobody has waited for long yet.
-bool close_idle(HttpConnections& connections, OpenStreams& streams, Flag with_answer) {
-    const auto now = Clock::now();
-    const auto waited = [&](const auto& entry) {
+/// Closes the connection whose client has kept the server waiting longest, to send a request or to take an answer, of those
+/// that count. False: there is none.
+bool close_slowest(HttpConnections& connections, OpenStreams& streams, auto&& counts) {
+    const auto since = [&](const auto& entry) {
         const HttpConnection& connection = *entry.second.connection;
-        const bool counts = connection.has_client && (connection.stream->unsent > 0 || !with_answer);
-        if (!counts || !connection.stream->waits_since) return Clock::duration(-1);
-        return (now - *connection.stream->waits_since) * (connection.awaits_head ? 5 : 1);
+        const bool waits = connection.has_client && connection.stream->waits_since && counts(connection);
+        return waits ? *connection.stream->waits_since : Clock::time_point::max();
     };
-    const auto longest = std::ranges::max_element(connections.by_id, {}, waited);
-    const std::chrono::milliseconds long_wait(with_answer ? 0 : 500);
-    if (longest == connections.by_id.end() || waited(*longest) < long_wait) return false;
-    if (const auto stream = streams.table.remove(longest->first)) (*stream)->close();
-    connections.by_id.erase(longest);
+    const auto slowest = std::ranges::min_element(connections.by_id, {}, since);
+    if (slowest == connections.by_id.end() || since(*slowest) == Clock::time_point::max()) return false;
+    if (const auto stream = streams.table.remove(slowest->first)) (*stream)->close();
+    connections.by_id.erase(slowest);
     return true;
+}
+/// Makes room for another client. Who has yet to ask goes before those in the middle of a request or an answer, and nobody
+/// goes for a short pause: the other can wait, too.
+bool close_idle(HttpConnections& connections, OpenStreams& streams) {
+    const auto long_ago = Clock::now() - std::chrono::milliseconds(500);
+    const auto is_slow = [&](const HttpConnection& connection) { return connection.stream->waits_since < long_ago; };
+    const auto is_idle = [&](const HttpConnection& connection) {
+        return connection.awaits_head && is_slow(connection);
+    };
+    return close_slowest(connections, streams, is_idle) || close_slowest(connections, streams, is_slow);
 }
 
 Async<Io<>> answer(Io<> result) { co_return result; }
@@ -123,7 +129,8 @@ ThrowOr<> send(Agent& agent, HttpConnections& connections, OpenStreams& streams,
         };
         const std::size_t most = most_for_peers(agent);
         if ((connections.unsent += size) > most && size > 64 * 1024) {
-            while ((connections.unsent = unsent()) > most && close_idle(connections, streams, Flag{true})) {}
+            const auto takes_nothing = [](const HttpConnection& connection) { return connection.stream->unsent > 0; };
+            while ((connections.unsent = unsent()) > most && close_slowest(connections, streams, takes_nothing)) {}
         }
         return to_value(agent, std::move(writing));
     }
