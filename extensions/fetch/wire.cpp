@@ -112,26 +112,28 @@ bool close_idle(HttpConnections& connections, OpenStreams& streams) {
     return close_slowest(connections, streams, is_idle) || close_slowest(connections, streams, is_slow);
 }
 
+/// Clients get long answers for short requests, and may leave them lying here. Where `more` of that fills the memory, it parts
+/// with those who have taken nothing for longest.
+void limit_unsent(Agent& agent, HttpConnections& connections, OpenStreams& streams, std::size_t more) {
+    const std::size_t most = most_for_peers(agent);
+    if ((connections.unsent += more) <= most || more <= 64 * 1024) return;
+    const auto takes_nothing = [](const HttpConnection& connection) { return connection.stream->unsent > 0; };
+    do {
+        connections.unsent = 0;
+        for (const auto& entry : connections.by_id) {
+            const HttpConnection& connection = *entry.second.connection;
+            if (connection.has_client) connections.unsent += connection.stream->unsent;
+        }
+    } while (connections.unsent > most && close_slowest(connections, streams, takes_nothing));
+}
+
 Async<Io<>> answer(Io<> result) { co_return result; }
 /// Writes, and makes a promise only when that takes time.
 ThrowOr<> send(Agent& agent, HttpConnections& connections, OpenStreams& streams, std::uint32_t id, std::string bytes) {
     const std::size_t size = bytes.size();
     Async<Io<>> writing = find_stream(agent, streams, id)->write(std::move(bytes));
     if (!writing.await_ready()) {
-        // Clients get long answers for short requests, and may leave them lying here.
-        const auto unsent = [&] {
-            std::size_t all = 0;
-            for (const auto& entry : connections.by_id) {
-                const HttpConnection& connection = *entry.second.connection;
-                if (connection.has_client) all += connection.stream->unsent;
-            }
-            return all;
-        };
-        const std::size_t most = most_for_peers(agent);
-        if ((connections.unsent += size) > most && size > 64 * 1024) {
-            const auto takes_nothing = [](const HttpConnection& connection) { return connection.stream->unsent > 0; };
-            while ((connections.unsent = unsent()) > most && close_slowest(connections, streams, takes_nothing)) {}
-        }
+        limit_unsent(agent, connections, streams, size);
         return to_value(agent, std::move(writing));
     }
     Io<> written = writing.await_resume();
