@@ -174,15 +174,12 @@ class Arriving {
     }
     cancel(reason) {
         this.#isCancelled = true;
-        this.drop(reason);
-        this.#exchange.control.end();
-    }
-    /// Ends the body of an answer that nobody sees. Another may come, so an abort is still to be heard.
-    drop(reason) {
         forgotten.unregister(this);
         this.#exchange.control.close(reason);
+        this.#exchange.control.end();
     }
-    /// The same, but the server still gets what it needs of the request.
+    /// Passes over the body of an answer that leads elsewhere. The server still gets what it needs of the request, and an
+    /// abort is still heard.
     async pass() {
         const exchange = this.#exchange, { id } = exchange;
         forgotten.unregister(this);

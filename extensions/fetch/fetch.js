@@ -59,10 +59,10 @@ const newResponse = (request, status, statusText, headersList, body) => ({
 });
 /// Frees the connection of a body that nobody will read.
 const dropBody = response => {
-    response.body?.drop?.();
+    response.body?.cancel?.();
     response.body = null;
 };
-/// Leaves an answer that leads elsewhere. The server may still be taking the request.
+/// Leaves an answer that leads elsewhere.
 const passBody = async response => {
     await response.body?.pass?.();
     response.body = null;
