@@ -6,6 +6,7 @@
 
 #include "engine/objects/array.h"
 #include "extensions/canvas/drawing.h"
+#include "extensions/canvas/pixels.h"
 #include "extensions/profile.h"
 #include "runtime/bytes.h"
 #include "runtime/host_data.h"

@@ -2,31 +2,21 @@
 
 #include <algorithm>
 #include <cstring>
-#include <memory>
 #include <new>
 #include <utility>
+#include <vector>
 
+#include "extensions/canvas/clip.h"
 #include "extensions/canvas/pixels.h"
 #include "extensions/canvas/shading.h"
 #include "extensions/canvas/shape.h"
+#include "extensions/canvas/small_pictures.h"
 
 namespace quillmere::canvas {
 
+// --- The canvas
+
 namespace {
-
-constexpr cairo_operator_t operators[] = {
-#define MODE(name, text, cairo) CAIRO_OPERATOR_##cairo,
-#include "extensions/canvas/modes.def"
-};
-
-/// A picture of Cairo's in memory that exists.
-Surface picture_on(std::byte* pixels, std::uint32_t width, std::uint32_t height) {
-    Surface picture(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels), CAIRO_FORMAT_ARGB32,
-                                                        static_cast<int>(width), static_cast<int>(height),
-                                                        static_cast<int>(4 * width)));
-    if (cairo_surface_status(picture.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
-    return picture;
-}
 
 void renew_context(Canvas& canvas) {
     canvas.surface = picture_on(canvas.pixels->data(), canvas.width, canvas.height);
@@ -43,131 +33,53 @@ void finish(Canvas& canvas) {
     throw std::bad_alloc();
 }
 
-/// Whether a mode also changes what lies outside of a shape, as far as the clip lets it.
-bool reaches_beyond(Mode mode) {
-    return mode == Mode::Copy || mode == Mode::SourceIn || mode == Mode::SourceOut || mode == Mode::DestinationIn ||
-           mode == Mode::DestinationAtop;
-}
-
-/// Whether Cairo heeds a mask in a mode. In the last four, a source keeps all its blue wherever it is hidden.
-bool heeds_masks(Mode mode) { return mode < Mode::Hue; }
-
-/// What is drawn while it lives becomes a source.
-class Layer {
-public:
-    explicit Layer(cairo_t* cr) : cr_(cairo_reference(cr)) { cairo_push_group(cr); }
-    ~Layer() {
-        if (cr_) take();
-    }
-    Source take() { return Source(cairo_pop_group(std::exchange(cr_, nullptr).get())); }
-
-private:
-    Context cr_;
-};
-
-Area clip_area(const Canvas& canvas) {
-    return canvas.state.clip ? canvas.state.clip->area : Area{0, 0, int(canvas.width), int(canvas.height)};
-}
-
-/// Null when all pixels of the clip's area are seen.
-cairo_surface_t* clip_mask(const Canvas& canvas) {
-    const Clip* const clip = canvas.state.clip.get();
-    if (!clip) return nullptr;
-    if (clip->make_mask) {
-        clip->mask = clip->make_mask();
-        clip->make_mask = nullptr;
-    }
-    return clip->mask.get();
-}
-
-/// A place in a row of a clip's mask.
-const unsigned char* visible_parts(const Clip& clip, int x, int y) {
-    return cairo_image_surface_get_data(clip.mask.get()) + x - clip.area.x +
-           std::ptrdiff_t{cairo_image_surface_get_stride(clip.mask.get())} * (y - clip.area.y);
-}
+/// A place in the canvas's pixels.
 std::uint32_t* pixels_at(Canvas& canvas, int x, int y) {
     return reinterpret_cast<std::uint32_t*>(canvas.pixels->data()) + std::size_t{canvas.width} * y + x;
 }
 
-/// Lets paint(cr) draw something that touches an area, in a mode and as far as the clip goes.
-void draw_within_clip(Canvas& canvas, Mode mode, const Area& touched, auto&& paint) {
-    if ((reaches_beyond(mode) ? clip_area(canvas) : touched).is_empty()) return;
-    cairo_t* const cr = canvas.cairo.get();
-    cairo_surface_t* const mask = clip_mask(canvas);
-    const bool is_whole = reaches_beyond(mode) || !heeds_masks(mode);  // to be combined without a mask
-    const bool is_direct = !mask && !is_whole;
-    const Area area = is_direct || reaches_beyond(mode) ? clip_area(canvas) : touched;
-    const struct Kept {
-        cairo_t* cr;
-        explicit Kept(cairo_t* cr) : cr(cr) { cairo_save(cr); }
-        ~Kept() { cairo_restore(cr); }
-    } kept(cr);
-    cairo_new_path(cr);
-    cairo_rectangle(cr, area.x, area.y, area.width, area.height);
-    cairo_clip(cr);
-    if (is_direct) {
-        cairo_set_operator(cr, operators[static_cast<int>(mode)]);
-        return paint(cr);
-    }
-    Layer drawn(cr);
-    paint(cr);
-    Source source = drawn.take();  // as one shape
-    if (mask && is_whole) {
-        // The mask chooses between the canvas and what it would be without a clip.
-        Layer copy(cr);
-        cairo_set_operator(cr, CAIRO_OPERATOR_SOURCE);
-        cairo_set_source_surface(cr, canvas.surface.get(), 0, 0);
-        cairo_paint(cr);
-        cairo_set_operator(cr, operators[static_cast<int>(mode)]);
-        cairo_set_source(cr, source.get());
-        cairo_paint(cr);
-        source = copy.take();
-        mode = Mode::Copy;
-    }
-    cairo_set_operator(cr, operators[static_cast<int>(mode)]);
-    cairo_set_source(cr, source.get());
-    mask ? cairo_mask_surface(cr, mask, canvas.state.clip->area.x, canvas.state.clip->area.y) : cairo_paint(cr);
 }
+
+Canvas make_canvas(quor::BlockPointer pixels, std::uint32_t width, std::uint32_t height) {
+    Canvas canvas{.width = width, .height = height, .pixels = std::move(pixels)};
+    std::memset(canvas.pixels->data(), 0xFF, canvas.pixels->length);
+    renew_context(canvas);
+    finish(canvas);
+    return canvas;
+}
+
+void clear(Canvas& canvas) {
+    canvas.state.clip = nullptr;
+    for (State& state : canvas.saved) state.clip = nullptr;
+    renew_context(canvas);
+    finish(canvas);
+    std::memset(canvas.pixels->data(), 0, canvas.pixels->length);
+}
+
+void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint32_t width, std::uint32_t height,
+                 std::byte* pixels) {
+    const auto* const own = reinterpret_cast<const std::uint32_t*>(canvas.pixels->data());
+    const std::int64_t left = std::clamp<std::int64_t>(-x, 0, width);  // columns outside, to the left and in all
+    const std::int64_t right = std::clamp<std::int64_t>(canvas.width - x, left, width);
+    for (std::uint32_t row = 0; row < height; ++row, pixels += std::size_t{4} * width) {
+        const std::int64_t own_row = y + row;
+        if (own_row < 0 || own_row >= canvas.height || left == right) {
+            std::memset(pixels, 0, std::size_t{4} * width);
+            continue;
+        }
+        std::memset(pixels, 0, 4 * left);
+        unpremultiply(own + own_row * canvas.width + x + left, pixels + 4 * left, right - left);
+        std::memset(pixels + 4 * right, 0, 4 * (width - right));
+    }
+}
+
+// --- Shapes
+
+namespace {
 
 void set_color(cairo_t* cr, Color color, float alpha) {
     const auto held = [](float channel) { return channel > 0 ? std::min(channel, 1.f) : 0; };  // NaN is 0
     cairo_set_source_rgba(cr, held(color.r), held(color.g), held(color.b), held(color.a) * alpha);
-}
-
-cairo_matrix_t to_cairo(const Transform& t) { return {t.a, t.b, t.c, t.d, t.e, t.f}; }
-
-/// The image as Cairo has it; null when it has no pixels.
-cairo_surface_t* premultiplied(const Image& image) {
-    if (!image.pixels || image.width == 0 || image.height == 0) return nullptr;
-    if (!image.premultiplied) {
-        std::byte* const rgba = image.pixels->data();
-        const std::size_t count = std::size_t{image.width} * image.height;
-        Surface surface = is_opaque(rgba, count)
-                              ? picture_on(rgba, image.width, image.height)
-                              : make_picture(static_cast<int>(image.width), static_cast<int>(image.height));
-        premultiply(rgba, reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(surface.get())), count);
-        cairo_surface_mark_dirty(surface.get());
-        image.premultiplied = std::move(surface);
-    }
-    return image.premultiplied.get();
-}
-
-/// Whether Cairo can paint an image through a transform from the canvas, and a little around it, to its pixels. It counts
-/// them in 16 bits; what goes further would end in an error that the canvas never gets over.
-bool can_show(const Transform& to_image, const Canvas& canvas) {
-    const double width = canvas.width + 16., height = canvas.height + 16.;
-    return (std::abs(to_image.a) + std::abs(to_image.b)) * width +
-               (std::abs(to_image.c) + std::abs(to_image.d)) * height + std::abs(to_image.e) + std::abs(to_image.f) <
-           32000;
-}
-
-/// The source that paints an image through a transform from pixels of the canvas to its own.
-Source image_source(cairo_surface_t* surface, const Transform& to_image, cairo_extend_t extend) {
-    Source source(cairo_pattern_create_for_surface(surface));
-    const cairo_matrix_t matrix = to_cairo(to_image);
-    cairo_pattern_set_matrix(source.get(), &matrix);
-    cairo_pattern_set_extend(source.get(), extend);
-    return source;
 }
 
 /// Lets Cairo repeat a pattern's image itself, which is much faster, where that needs no more than copies of its pixels.
@@ -185,49 +97,6 @@ bool set_tiles(cairo_t* cr, const Shading& shading, const State& state) {
     return true;
 }
 
-/// Calls visit(x, y, count, part) with the pixels of an area that a shape covers through a transform: see Coverage.
-void cover(const Shape& shape, const Transform& transform, const Area& area, auto&& visit) {
-    static thread_local Coverage coverage;
-    if (area.is_empty() || !shape.is_visible()) return;
-    coverage.begin(area);
-    shape.add_to(coverage, transform);
-    coverage.show(shape.even_odd, visit);
-}
-
-/// A mask of an area, with a part of what a shape covers there.
-Surface make_mask(const Shape& shape, const Transform& transform, const Area& area, float visible, Area* covered) {
-    Surface mask(cairo_image_surface_create(CAIRO_FORMAT_A8, area.width, area.height));
-    if (cairo_surface_status(mask.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
-    unsigned char* const parts = cairo_image_surface_get_data(mask.get());
-    const std::ptrdiff_t row_size = cairo_image_surface_get_stride(mask.get());
-    int left = area.x + area.width, right = area.x, top = area.y + area.height, bottom = area.y;
-    cover(shape, transform, area, [&](int x, int y, int count, unsigned part) {
-        const int value = static_cast<int>(static_cast<float>(part) * visible + 0.5f);
-        std::memset(parts + row_size * (y - area.y) + x - area.x, value, count);
-        left = std::min(left, x), right = std::max(right, x + count);
-        top = std::min(top, y), bottom = y + 1;
-    });
-    cairo_surface_mark_dirty(mask.get());
-    if (covered) *covered = {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
-    return mask;
-}
-
-/// The mask of a clip, within the one before it: of a pixel, no more is seen than that leaves. Null: all is seen, as often.
-Surface make_clip_mask(const Shape& shape, const Transform& transform, const Area& area, const Clip* outer) {
-    Surface mask = make_mask(shape, transform, area, 1, nullptr);
-    bool is_whole = true;
-    for (int y = 0; y < area.height; ++y) {
-        unsigned char* const row =
-            cairo_image_surface_get_data(mask.get()) + std::ptrdiff_t{cairo_image_surface_get_stride(mask.get())} * y;
-        if (outer && outer->mask) {
-            const unsigned char* const old = visible_parts(*outer, area.x, area.y + y);
-            for (int x = 0; x < area.width; ++x) row[x] = std::min(row[x], old[x]);
-        }
-        is_whole = is_whole && std::all_of(row, row + area.width, [](unsigned char part) { return part == 255; });
-    }
-    return is_whole ? nullptr : std::move(mask);
-}
-
 /// Draws a shape over the canvas in a colour. Cairo would take several times as long.
 void blend_shape(Canvas& canvas, const Shape& shape, const Transform& transform, Color color) {
     const Area area = shape.area(transform, clip_area(canvas));
@@ -238,7 +107,7 @@ void blend_shape(Canvas& canvas, const Shape& shape, const Transform& transform,
     std::uint32_t* const first = pixels_at(canvas, 0, 0);
     const std::size_t width = canvas.width;
     cairo_surface_flush(canvas.surface.get());
-    cover(shape, transform, area, [=, &canvas](int x, int y, int count, unsigned part) {
+    shape.cover(transform, area, [=, &canvas](int x, int y, int count, unsigned part) {
         std::uint32_t* const pixels = first + width * y + x;
         const std::uint32_t own = times(whole, part);
         if (!is_masked) return blend(pixels, count, own);
@@ -256,15 +125,11 @@ void paint_masked(cairo_t* cr, const State& state, const Shape& shape, const Tra
                   const Paint& paint) {
     if (area.is_empty()) return;
     Area covered;
-    const Surface mask = make_mask(shape, transform, area, 1, &covered);
+    const Surface mask = shape.mask(transform, area, 1, &covered);
     if (!paint.shading) {
         set_color(cr, paint.color, state.global_alpha);
     } else if (!set_tiles(cr, *paint.shading, state)) {
-        cairo_surface_t* const image = paint.shading->image ? premultiplied(*paint.shading->image) : nullptr;
-        const Surface picture =
-            paint.shading->kind == Shading::Kind::Pattern
-                ? pattern_picture(*paint.shading, image, state.transform, state.global_alpha, covered)
-                : gradient_picture(*paint.shading, state.transform, state.global_alpha, covered);
+        const Surface picture = shaded_picture(*paint.shading, state.transform, state.global_alpha, covered);
         cairo_set_source_surface(cr, picture.get(), covered.x, covered.y);
         cairo_pattern_set_filter(cairo_get_source(cr), CAIRO_FILTER_NEAREST);
     }
@@ -293,15 +158,27 @@ void paint_shape(Canvas& canvas, const Paint& paint, const Shape& shape) {
     finish(canvas);
 }
 
-Shape rectangle(Point corner, Point size) {
-    const Point opposite = corner + size;
-    return {{{corner, Vertex::Start},
-             {{opposite.x, corner.y}, Vertex::Corner},
-             {opposite, Vertex::Corner},
-             {{corner.x, opposite.y}, Vertex::Corner}},
-            nullptr,
-            false};
 }
+
+void fill(Canvas& canvas, const Path& path, bool even_odd) {
+    paint_shape(canvas, canvas.state.fill_style, {path.to_lines(canvas.state.transform), nullptr, even_odd});
+}
+
+void stroke(Canvas& canvas, const Path& path) {
+    const State& state = canvas.state;
+    paint_shape(canvas, state.stroke_style, {path.to_lines(state.transform, pen_radius(state)), &state});
+}
+
+void fill_rect(Canvas& canvas, Point corner, Point size) {
+    if (!std::isfinite(corner.x + corner.y + size.x + size.y)) return;
+    paint_shape(canvas, canvas.state.fill_style, rectangle(corner, size));
+}
+
+// --- What Cairo draws
+
+namespace {
+
+cairo_matrix_t to_cairo(const Transform& t) { return {t.a, t.b, t.c, t.d, t.e, t.f}; }
 
 /// Fills a rectangle, which touches an area, with a part of Cairo's source.
 void fill_with_source(cairo_t* cr, const Transform& transform, Point corner, Point size, const Area& area,
@@ -317,148 +194,11 @@ void fill_with_source(cairo_t* cr, const Transform& transform, Point corner, Poi
         cairo_paint_with_alpha(cr, visible);
         cairo_restore(cr);
     } else if (!area.is_empty()) {
-        const Surface mask = make_mask(rectangle(corner, size), transform, area, visible, nullptr);
+        const Surface mask = rectangle(corner, size).mask(transform, area, visible);
         cairo_mask_surface(cr, mask.get(), area.x, area.y);
     }
 }
 
-/// What an area shows of a part of an image: at least the pixel next to it, as edges go on beyond the part.
-Area seen_part(const Shape& area, const Transform& to_image, const Area& part) {
-    Area seen = area.area(to_image, part);
-    if (seen.width == 0) seen.x = std::min(seen.x, part.x + part.width - 1), seen.width = 1;
-    if (seen.height == 0) seen.y = std::min(seen.y, part.y + part.height - 1), seen.height = 1;
-    return seen;
-}
-
-/// Makes small what an area shows of a part of an image, if it is drawn at half its size or less. Each pixel is the mean of
-/// several then, and `to_image` leads to the small picture. Cairo would take long, or leave most pixels out.
-Surface make_small(cairo_surface_t* image, const Area& part, const Area& area, Transform& to_image) {
-    const auto pixels_a_step = [](double x, double y) {
-        // A turned image is left twice as large as it is drawn: its small pixels don't lie on the canvas's, and would blur.
-        const bool is_turned = std::min(std::abs(x), std::abs(y)) > 1e-6 * std::max(std::abs(x), std::abs(y));
-        const double length = std::hypot(x, y) / (is_turned ? 2 : 1);
-        return length < 2 ? 1 : std::min(length, 256.);
-    };
-    const Point step{pixels_a_step(to_image.a, to_image.c), pixels_a_step(to_image.b, to_image.d)};
-    if (step == Point{1, 1} || !std::isfinite(to_image.e + to_image.f)) return nullptr;
-    // Two pixels beside the area still have a share in its edge.
-    const Area seen =
-        seen_part(rectangle({area.x - 2., area.y - 2.}, {area.width + 4., area.height + 4.}), to_image, part);
-    // Unless the image is turned, its small pixels lie on those of the canvas.
-    const auto first_place = [](int seen, double step, double origin) {
-        const double place = step == 1 ? 0 : std::fmod(origin, step);
-        return place + std::floor((seen - place) / step) * step;
-    };
-    const Point from{first_place(seen.x, step.x, to_image.e), first_place(seen.y, step.y, to_image.f)};
-    to_image = Transform{1 / step.x, 0, 0, 1 / step.y, -from.x / step.x, -from.y / step.y} * to_image;
-    return mean_picture(image, part, from, step, static_cast<int>(std::ceil((seen.x + seen.width - from.x) / step.x)),
-                        static_cast<int>(std::ceil((seen.y + seen.height - from.y) / step.y)));
-}
-
-/// Throws when saved states would hold more masks than there is reason for.
-void demand_mask(const Canvas& canvas, const Area& area) {
-    constexpr std::uint64_t most = std::uint64_t{1} << 31;
-    const auto size_of = [](const Area& masked) { return std::uint64_t(masked.width) * masked.height; };
-    std::uint64_t held = size_of(area);
-    if (held * canvas.saved.size() < most) return;
-    const Clip* last = nullptr;  // states in a row may share it
-    for (const State& state : canvas.saved) {
-        if (state.clip && state.clip.get() != last && state.clip->mask) held += size_of(state.clip->area);
-        last = state.clip.get();
-    }
-    if (held > most) throw std::bad_alloc();
-}
-
-}
-
-// --- The canvas
-
-Canvas make_canvas(quor::BlockPointer pixels, std::uint32_t width, std::uint32_t height) {
-    Canvas canvas{.width = width, .height = height, .pixels = std::move(pixels)};
-    std::memset(canvas.pixels->data(), 0xFF, canvas.pixels->length);
-    renew_context(canvas);
-    finish(canvas);
-    return canvas;
-}
-
-void clear(Canvas& canvas) {
-    canvas.state.clip = nullptr;
-    for (State& state : canvas.saved) state.clip = nullptr;
-    renew_context(canvas);
-    finish(canvas);
-    std::memset(canvas.pixels->data(), 0, canvas.pixels->length);
-}
-
-void clip(Canvas& canvas, const Path& path, bool even_odd) {
-    if (!path.has_area()) return;
-    const Transform& transform = canvas.state.transform;
-    Clip clip{.area = clip_area(canvas)};
-    if (transform.is_invertible()) {
-        Shape shape{path.to_lines(transform), nullptr, even_odd};
-        clip.area = shape.area(transform, clip.area);
-        clip_mask(canvas);  // makes it: only the last clip may lack its mask
-        demand_mask(canvas, clip.area);
-        clip.make_mask = [shape = std::move(shape), transform, area = clip.area, outer = canvas.state.clip] {
-            return make_clip_mask(shape, transform, area, outer.get());
-        };
-    } else {
-        clip.area.width = 0;  // nothing is inside
-    }
-    canvas.state.clip = std::make_shared<const Clip>(std::move(clip));
-}
-
-std::byte* rgba_of(const Image& image) {
-    std::byte* const pixels = image.pixels->data();
-    cairo_surface_t* const surface = image.premultiplied.get();
-    if (surface && cairo_image_surface_get_data(surface) == reinterpret_cast<unsigned char*>(pixels)) {
-        image.premultiplied.reset();
-        unpremultiply(reinterpret_cast<const std::uint32_t*>(pixels), pixels, std::size_t{image.width} * image.height);
-    }
-    return pixels;
-}
-
-void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint32_t width, std::uint32_t height,
-                 std::byte* pixels) {
-    const auto* const own = reinterpret_cast<const std::uint32_t*>(canvas.pixels->data());
-    const std::int64_t left = std::clamp<std::int64_t>(-x, 0, width);  // columns outside, to the left and in all
-    const std::int64_t right = std::clamp<std::int64_t>(canvas.width - x, left, width);
-    for (std::uint32_t row = 0; row < height; ++row, pixels += std::size_t{4} * width) {
-        const std::int64_t own_row = y + row;
-        if (own_row < 0 || own_row >= canvas.height || left == right) {
-            std::memset(pixels, 0, std::size_t{4} * width);
-            continue;
-        }
-        std::memset(pixels, 0, 4 * left);
-        unpremultiply(own + own_row * canvas.width + x + left, pixels + 4 * left, right - left);
-        std::memset(pixels + 4 * right, 0, 4 * (width - right));
-    }
-}
-
-// --- Shapes
-
-void fill(Canvas& canvas, const Path& path, bool even_odd) {
-    paint_shape(canvas, canvas.state.fill_style, {path.to_lines(canvas.state.transform), nullptr, even_odd});
-}
-
-void stroke(Canvas& canvas, const Path& path) {
-    const State& state = canvas.state;
-    paint_shape(canvas, state.stroke_style, {path.to_lines(state.transform, pen_radius(state)), &state, false});
-}
-
-void fill_rect(Canvas& canvas, Point corner, Point size) {
-    if (!std::isfinite(corner.x + corner.y + size.x + size.y)) return;
-    paint_shape(canvas, canvas.state.fill_style, rectangle(corner, size));
-}
-
-void clear_rect(Canvas& canvas, Point corner, Point size) {
-    const Transform& transform = canvas.state.transform;
-    if (!transform.is_invertible() || !std::isfinite(corner.x + corner.y + size.x + size.y)) return;
-    const Area touched = rectangle(corner, size).area(transform, clip_area(canvas));
-    draw_within_clip(canvas, Mode::DestinationOut, touched, [&](cairo_t* cr) {
-        cairo_set_source_rgba(cr, 0, 0, 0, 1);
-        fill_with_source(cr, transform, corner, size, touched, 1);
-    });
-    finish(canvas);
 }
 
 void draw(Canvas& canvas, Color color, Point corner, Point size, const std::function<void(cairo_t*)>& show) {
@@ -474,7 +214,40 @@ void draw(Canvas& canvas, Color color, Point corner, Point size, const std::func
     finish(canvas);
 }
 
+void clear_rect(Canvas& canvas, Point corner, Point size) {
+    const Transform& transform = canvas.state.transform;
+    if (!transform.is_invertible() || !std::isfinite(corner.x + corner.y + size.x + size.y)) return;
+    const Area touched = rectangle(corner, size).area(transform, clip_area(canvas));
+    draw_within_clip(canvas, Mode::DestinationOut, touched, [&](cairo_t* cr) {
+        cairo_set_source_rgba(cr, 0, 0, 0, 1);
+        fill_with_source(cr, transform, corner, size, touched, 1);
+    });
+    finish(canvas);
+}
+
 // --- Images
+
+namespace {
+
+/// Whether Cairo can paint an image through a transform from the canvas, and a little around it, to its pixels. It counts
+/// them in 16 bits; what goes further would end in an error that the canvas never gets over.
+bool can_show(const Transform& to_image, const Canvas& canvas) {
+    const double width = canvas.width + 16., height = canvas.height + 16.;
+    return (std::abs(to_image.a) + std::abs(to_image.b)) * width +
+               (std::abs(to_image.c) + std::abs(to_image.d)) * height + std::abs(to_image.e) + std::abs(to_image.f) <
+           32000;
+}
+
+/// The source that paints an image through a transform from pixels of the canvas to its own.
+Source image_source(cairo_surface_t* surface, const Transform& to_image, cairo_extend_t extend) {
+    Source source(cairo_pattern_create_for_surface(surface));
+    const cairo_matrix_t matrix = to_cairo(to_image);
+    cairo_pattern_set_matrix(source.get(), &matrix);
+    cairo_pattern_set_extend(source.get(), extend);
+    return source;
+}
+
+}
 
 void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size, Point to, Point to_size) {
     cairo_surface_t* surface = premultiplied(image);
@@ -488,14 +261,12 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
         Transform{scale.x, 0, 0, scale.y, from.x - to.x * scale.x, from.y - to.y * scale.y} * state.transform.inverse();
     if (!to_image.is_invertible()) return;
     const Area touched = rectangle(to, to_size).area(state.transform, clip_area(canvas));
-    const Area part = seen_part(rectangle(from, from_size), {}, {0, 0, int(image.width), int(image.height)});
-    const Surface small = make_small(surface, part, touched, to_image);
+    const Surface small = make_small(surface, from, from_size, touched, to_image);
     if (small) surface = small.get();
     const bool is_whole = !small && from == Point{} && from_size == Point{double(image.width), double(image.height)};
     draw_within_clip(canvas, state.global_composite_operation, touched, [&](cairo_t* cr) {
         if (!can_show(to_image, canvas)) {
-            const Shading once{.kind = Shading::Kind::Pattern, .repetition = Shading::Repetition::None};
-            const Surface picture = pattern_picture(once, surface, to_image.inverse(), 1, touched);
+            const Surface picture = tiled_picture(surface, Shading::Repetition::None, to_image, 1, touched);
             cairo_set_source_surface(cr, picture.get(), touched.x, touched.y);
         } else if (is_whole && !state.transform.is_upright()) {
             // The source's own edges are as smooth as a rectangle's around it, and take less than half the time.

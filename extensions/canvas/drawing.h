@@ -15,9 +15,6 @@ void clear(Canvas& canvas);
 
 void fill(Canvas& canvas, const Path& path, bool even_odd);
 void stroke(Canvas& canvas, const Path& path);
-/// Later drawing stays inside of the path, and of the clip before it. Paths that can't enclose anything change nothing.
-void clip(Canvas& canvas, const Path& path, bool even_odd);
-
 void fill_rect(Canvas& canvas, Point corner, Point size);
 /// Makes the pixels transparent, whatever mode and paint are.
 void clear_rect(Canvas& canvas, Point corner, Point size);
@@ -30,8 +27,6 @@ void put_image(Canvas& canvas, const Image& image, Point to);
 /// Paints what `show` draws into a rectangle of the user's space with the source that is set, without a shadow.
 void draw(Canvas& canvas, Color color, Point corner, Point size, const std::function<void(cairo_t*)>& show);
 
-/// The pixels of an image that has some, also where they are kept as Cairo has them.
-std::byte* rgba_of(const Image& image);
 /// Pixels as images have them, from (x, y) on. Those outside of the canvas are transparent black.
 void read_pixels(const Canvas& canvas, std::int64_t x, std::int64_t y, std::uint32_t width, std::uint32_t height,
                  std::byte* pixels);

@@ -1,5 +1,6 @@
 // The operations on paths: a context's current one, and those that Path2D objects stand for.
 
+#include "extensions/canvas/clip.h"
 #include "extensions/canvas/drawing.h"
 #include "extensions/profile.h"
 #include "runtime/host_data.h"

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <new>
+#include <utility>
 
 namespace quillmere::canvas {
 
@@ -56,6 +58,52 @@ void unpremultiply(const std::uint32_t* pixels, std::byte* rgba, std::size_t cou
         }
         std::memcpy(rgba + 4 * i, &pixel, 4);
     }
+}
+
+namespace {
+
+/// What Cairo has made, unless it had no memory.
+Surface existing(cairo_surface_t* surface) {
+    Surface picture(surface);
+    if (cairo_surface_status(surface) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
+    return picture;
+}
+
+}
+
+Surface make_picture(int width, int height, cairo_format_t format) {
+    return existing(cairo_image_surface_create(format, width, height));
+}
+
+Surface picture_on(std::byte* pixels, std::uint32_t width, std::uint32_t height) {
+    return existing(cairo_image_surface_create_for_data(reinterpret_cast<unsigned char*>(pixels), CAIRO_FORMAT_ARGB32,
+                                                        static_cast<int>(width), static_cast<int>(height),
+                                                        static_cast<int>(4 * width)));
+}
+
+cairo_surface_t* premultiplied(const Image& image) {
+    if (!image.pixels || image.width == 0 || image.height == 0) return nullptr;
+    if (!image.premultiplied) {
+        std::byte* const rgba = image.pixels->data();
+        const std::size_t count = std::size_t{image.width} * image.height;
+        Surface surface = is_opaque(rgba, count)
+                              ? picture_on(rgba, image.width, image.height)
+                              : make_picture(static_cast<int>(image.width), static_cast<int>(image.height));
+        premultiply(rgba, reinterpret_cast<std::uint32_t*>(cairo_image_surface_get_data(surface.get())), count);
+        cairo_surface_mark_dirty(surface.get());
+        image.premultiplied = std::move(surface);
+    }
+    return image.premultiplied.get();
+}
+
+std::byte* rgba_of(const Image& image) {
+    std::byte* const pixels = image.pixels->data();
+    cairo_surface_t* const surface = image.premultiplied.get();
+    if (surface && cairo_image_surface_get_data(surface) == reinterpret_cast<unsigned char*>(pixels)) {
+        image.premultiplied.reset();
+        unpremultiply(reinterpret_cast<const std::uint32_t*>(pixels), pixels, std::size_t{image.width} * image.height);
+    }
+    return pixels;
 }
 
 }

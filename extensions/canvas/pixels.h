@@ -8,7 +8,7 @@
 #include <cstdint>
 #include <cstring>
 
-#include "extensions/canvas/css.h"
+#include "extensions/canvas/canvas.h"
 
 namespace quillmere::canvas {
 
@@ -46,5 +46,15 @@ bool is_opaque(const std::byte* rgba, std::size_t count);
 /// Converts a row of pixels, also in its place. Transparent ones lose their colour.
 void premultiply(const std::byte* rgba, std::uint32_t* pixels, std::size_t count);
 void unpremultiply(const std::uint32_t* pixels, std::byte* rgba, std::size_t count);
+
+/// A transparent picture of Cairo's. Its rows have no gaps, but for masks: pixels are as wide as its alignment.
+Surface make_picture(int width, int height, cairo_format_t format = CAIRO_FORMAT_ARGB32);
+/// The same on pixels that exist.
+Surface picture_on(std::byte* pixels, std::uint32_t width, std::uint32_t height);
+
+/// An image as Cairo has it; null when it has no pixels.
+cairo_surface_t* premultiplied(const Image& image);
+/// The pixels of an image that has some, also where they are kept as Cairo has them.
+std::byte* rgba_of(const Image& image);
 
 }

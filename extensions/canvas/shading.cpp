@@ -1,10 +1,7 @@
 #include "extensions/canvas/shading.h"
 
 #include <algorithm>
-#include <cstring>
-#include <new>
 #include <numbers>
-#include <span>
 
 #include "extensions/canvas/pixels.h"
 
@@ -71,12 +68,14 @@ std::uint32_t mix_pixels(std::uint32_t a, std::uint32_t b, std::uint32_t part) {
 /// Images side by side, as a pattern repeats them.
 class Tiles {
 public:
-    Tiles(const Shading& pattern, cairo_surface_t* image)
+    using Repetition = Shading::Repetition;
+
+    Tiles(cairo_surface_t* image, Repetition repetition)
         : pixels_(reinterpret_cast<const std::uint32_t*>(cairo_image_surface_get_data(image))),
-          columns_(cairo_image_surface_get_width(image), pattern.repetition != Shading::Repetition::Vertical &&
-                                                             pattern.repetition != Shading::Repetition::None),
-          rows_(cairo_image_surface_get_height(image), pattern.repetition != Shading::Repetition::Horizontal &&
-                                                           pattern.repetition != Shading::Repetition::None) {}
+          columns_(cairo_image_surface_get_width(image),
+                   repetition == Repetition::Both || repetition == Repetition::Horizontal),
+          rows_(cairo_image_surface_get_height(image),
+                repetition == Repetition::Both || repetition == Repetition::Vertical) {}
 
     /// The colour at a place, mixed of the four pixels around it.
     std::uint32_t operator()(double x, double y) const {
@@ -115,86 +114,10 @@ private:
     Side columns_, rows_;
 };
 
-/// Some pixels of a row or column, in 256ths: the first and last may have a share only.
-struct Span {
-    int begin, end;
-
-    /// Those from a place on, as far as they are among `count` from the first one on.
-    Span(double from, double length, int first, int count) {
-        const auto held = [=](double place) {
-            return static_cast<int>(std::clamp(256 * place + 0.5, 256. * first, 256. * (first + count)));
-        };
-        begin = held(from), end = held(from + length);
-        if (end - begin >= 512) return;
-        begin = std::min(begin / 256, first + count - 1) * 256;  // few are taken whole, and at least one
-        end = std::max((end + 255) / 256 * 256, begin + 256);
-    }
-    int size() const { return end - begin; }
-    void visit(auto&& pixel) const {
-        for (int i = begin / 256; 256 * i < end; ++i)
-            pixel(i, static_cast<std::uint16_t>(std::min(end, 256 * i + 256) - std::max(begin, 256 * i)));
-    }
-};
-
-/// Adds a share of a byte, in 256ths, to each of the sums.
-void add_bytes(std::span<std::uint16_t> sums, const unsigned char* bytes, std::uint16_t share) {
-    typedef std::uint8_t Bytes [[gnu::vector_size(8)]];
-    typedef std::uint16_t Sums [[gnu::vector_size(16)]];
-    std::size_t i = 0;
-    for (; i + 8 <= sums.size(); i += 8) {
-        Bytes next;
-        Sums sum;
-        std::memcpy(&next, bytes + i, sizeof next), std::memcpy(&sum, &sums[i], sizeof sum);
-        sum += (__builtin_convertvector(next, Sums) * share + 128) >> 8;
-        std::memcpy(&sums[i], &sum, sizeof sum);
-    }
-    for (; i < sums.size(); ++i) sums[i] += (bytes[i] * share + 128) >> 8;
-}
-
-}
-
-Surface make_picture(int width, int height) {
-    Surface picture(cairo_image_surface_create(CAIRO_FORMAT_ARGB32, width, height));
-    if (cairo_surface_status(picture.get()) != CAIRO_STATUS_SUCCESS) throw std::bad_alloc();
-    return picture;
-}
-
-Surface mean_picture(cairo_surface_t* image, const Area& part, Point from, Point step, int width, int height) {
-    typedef float Channels [[gnu::vector_size(16)]];
-    Surface picture = make_picture(width, height);
-    unsigned char* mean = cairo_image_surface_get_data(picture.get());
-    const unsigned char* const pixels = cairo_image_surface_get_data(image);
-    const std::ptrdiff_t row_size = cairo_image_surface_get_stride(image);
-    std::vector<Span> columns;
-    for (int x = 0; x < width; ++x) columns.emplace_back(from.x + x * step.x, step.x, part.x, part.width);
-    const int left = columns.front().begin / 256, right = (columns.back().end + 255) / 256;
-    std::vector<std::uint16_t> sums(std::size_t{4} * (right - left));  // of each column's channels
-    for (int y = 0; y < height; ++y) {
-        const Span rows(from.y + y * step.y, step.y, part.y, part.height);
-        std::ranges::fill(sums, 0);
-        rows.visit([&](int row, std::uint16_t share) {
-            add_bytes(sums, pixels + row_size * row + std::ptrdiff_t{4} * left, share);
-        });
-        for (const Span& span : columns) {
-            Channels total{};
-            span.visit([&](int column, std::uint16_t share) {
-                std::uint16_t sum [[gnu::vector_size(8)]];
-                std::memcpy(&sum, &sums[std::size_t{4} * (column - left)], sizeof sum);
-                total += __builtin_convertvector(sum, Channels) * static_cast<float>(share);
-            });
-            total *= 256 / (static_cast<float>(rows.size()) * static_cast<float>(span.size()));
-            for (int i = 0; i < 4; ++i) *mean++ = static_cast<unsigned char>(std::min(total[i] + 0.5f, 255.f));
-        }
-    }
-    cairo_surface_mark_dirty(picture.get());
-    return picture;
-}
-
-Surface gradient_picture(const Shading& gradient, const Transform& transform, float alpha, const Area& area) {
+Surface gradient_picture(const Shading& gradient, const Transform& to_user, float alpha, const Area& area) {
     Surface picture = make_picture(area.width, area.height);
-    if (gradient.stops.empty() || area.width == 0 || area.height == 0) return picture;
+    if (gradient.stops.empty() || area.is_empty()) return picture;
     const Ramp ramp(gradient.stops, alpha);
-    const Transform to_user = transform.inverse();
     const auto fill = [&](auto&& color) { fill_picture(picture.get(), area, to_user, color); };
 
     const Point from = gradient.from, way = gradient.to - from;
@@ -229,22 +152,29 @@ Surface gradient_picture(const Shading& gradient, const Transform& transform, fl
     return picture;
 }
 
-Surface pattern_picture(const Shading& pattern, cairo_surface_t* image, const Transform& transform, float alpha,
-                        const Area& area) {
-    Surface picture = make_picture(area.width, area.height);
-    if (!image || area.width == 0 || area.height == 0) return picture;
-    const Tiles tiles(pattern, image);
+}
+
+Surface shaded_picture(const Shading& shading, const Transform& transform, float alpha, const Area& area) {
     const Transform to_user = transform.inverse();
+    if (shading.kind != Shading::Kind::Pattern) return gradient_picture(shading, to_user, alpha, area);
+    cairo_surface_t* const tile = shading.image ? premultiplied(*shading.image) : nullptr;
+    return tile ? tiled_picture(tile, shading.repetition, to_user, alpha, area) : make_picture(area.width, area.height);
+}
+
+Surface tiled_picture(cairo_surface_t* image, Shading::Repetition repetition, const Transform& to_image, float alpha,
+                      const Area& area) {
+    Surface picture = make_picture(area.width, area.height);
+    const Tiles tiles(image, repetition);
     const auto visible = static_cast<std::uint32_t>(alpha * 256 + 0.5f);
     const auto fill = [&](auto&& color) {
-        fill_picture(picture.get(), area, to_user,
+        fill_picture(picture.get(), area, to_image,
                      [&](double x, double y) { return mix_pixels(0, color(x, y), visible); });
     };
-    const double step = std::max(std::hypot(to_user.a, to_user.b), std::hypot(to_user.c, to_user.d));
+    const double step = std::max(std::hypot(to_image.a, to_image.b), std::hypot(to_image.c, to_image.d));
     if (step <= 1.01) {
         fill(tiles);
     } else {  // images look smaller than they are: the mean of four places in a pixel
-        const Point right{to_user.a / 4, to_user.b / 4}, down{to_user.c / 4, to_user.d / 4};
+        const Point right{to_image.a / 4, to_image.b / 4}, down{to_image.c / 4, to_image.d / 4};
         const Point one = right + down, other = right - down;
         fill([&](double x, double y) {
             return mix_pixels(mix_pixels(tiles(x - one.x, y - one.y), tiles(x + one.x, y + one.y), 128),

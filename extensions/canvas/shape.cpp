@@ -1,10 +1,13 @@
 #include "extensions/canvas/shape.h"
 
 #include <algorithm>
+#include <cstring>
 #include <numbers>
 #include <numeric>
 #include <span>
 #include <utility>
+
+#include "extensions/canvas/pixels.h"
 
 namespace quillmere::canvas {
 
@@ -12,13 +15,12 @@ namespace {
 
 /// How a state's line looks through a transform.
 struct Pen {
-    double most, least;  // pixels that a unit is long
-    double half;         // of the line's width
-    double reach;        // from the path to its furthest corner, in pixels
+    double most;   // pixels that a unit is long
+    double half;   // of the line's width
+    double reach;  // from the path to its furthest corner, in pixels
 
     Pen(const State& state, const Transform& t)
         : most(std::hypot(std::hypot(t.a, t.b), std::hypot(t.c, t.d))),
-          least(std::abs(t.determinant()) / most),
           half(std::min(state.line_width, 65536 / most) / 2),  // a wider one covers no more pixels
           reach(half * most * (state.line_join == LineJoin::Miter ? std::max(state.miter_limit, 1.5) : 1.5)) {}
 };
@@ -236,6 +238,7 @@ double pen_radius(const State& state) {
     return pen.half * pen.most;
 }
 
+/// Whether there is anything to see. A dash list of zeros shows nothing.
 bool Shape::is_visible() const {
     if (!pen) return true;
     const std::span<const double> dash = pen->line_dash;
@@ -256,8 +259,14 @@ Area Shape::area(const Transform& transform, const Area& clip) const {
     return part_of(clip, {left - reach, top - reach}, {right + reach, bottom + reach});
 }
 
-void Shape::add_to(Coverage& coverage, const Transform& transform) const {
-    if (pen) return Stroker(coverage, *pen, transform).draw(path);
+/// The edges around it. They are good until the next shape of the thread.
+Coverage& Shape::edges(const Transform& transform, const Area& area) const {
+    static thread_local Coverage coverage;
+    coverage.begin(area);
+    if (pen) {
+        Stroker(coverage, *pen, transform).draw(path);
+        return coverage;
+    }
     Point start{}, at{};
     for (const auto& [place, kind] : path) {
         const Point next = transform(place);
@@ -266,6 +275,31 @@ void Shape::add_to(Coverage& coverage, const Transform& transform) const {
         at = next;
     }
     coverage.add_edge(at, start);
+    return coverage;
+}
+
+Surface Shape::mask(const Transform& transform, const Area& area, float visible, Area* covered) const {
+    Surface mask = make_picture(area.width, area.height, CAIRO_FORMAT_A8);
+    unsigned char* const parts = cairo_image_surface_get_data(mask.get());
+    const std::ptrdiff_t row_size = cairo_image_surface_get_stride(mask.get());
+    int left = area.x + area.width, right = area.x, top = area.y + area.height, bottom = area.y;
+    cover(transform, area, [&](int x, int y, int count, unsigned part) {
+        const int value = static_cast<int>(static_cast<float>(part) * visible + 0.5f);
+        std::memset(parts + row_size * (y - area.y) + x - area.x, value, count);
+        left = std::min(left, x), right = std::max(right, x + count);
+        top = std::min(top, y), bottom = y + 1;
+    });
+    cairo_surface_mark_dirty(mask.get());
+    if (covered) *covered = {left, top, std::max(right - left, 0), std::max(bottom - top, 0)};
+    return mask;
+}
+
+Shape rectangle(Point corner, Point size) {
+    const Point opposite = corner + size;
+    return {{{corner, Vertex::Start},
+             {{opposite.x, corner.y}, Vertex::Corner},
+             {opposite, Vertex::Corner},
+             {{corner.x, opposite.y}, Vertex::Corner}}};
 }
 
 }

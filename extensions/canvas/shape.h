@@ -14,14 +14,23 @@ double pen_radius(const State& state);
 
 struct Shape {
     std::vector<Vertex> path;
-    const State* pen;  // null when the path is filled
-    bool even_odd;
+    const State* pen = nullptr;  // null when the path is filled
+    bool even_odd = false;
 
-    /// Whether there is anything to see. A dash list of zeros shows nothing.
-    bool is_visible() const;
     /// The pixels of a clip that it may touch through a transform.
     Area area(const Transform& transform, const Area& clip) const;
-    void add_to(Coverage& coverage, const Transform& transform) const;
+    /// Calls visit(x, y, count, part) with the pixels of an area that it covers: see Coverage.
+    void cover(const Transform& transform, const Area& area, auto&& visit) const {
+        if (!area.is_empty() && is_visible()) edges(transform, area).show(even_odd, visit);
+    }
+    /// A mask of an area for Cairo, with a part of what it covers there. `covered` becomes the pixels with any.
+    Surface mask(const Transform& transform, const Area& area, float visible = 1, Area* covered = nullptr) const;
+
+private:
+    bool is_visible() const;
+    Coverage& edges(const Transform& transform, const Area& area) const;
 };
+
+Shape rectangle(Point corner, Point size);
 
 }

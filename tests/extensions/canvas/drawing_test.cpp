@@ -4,6 +4,8 @@
 
 #include <new>
 
+#include "extensions/canvas/clip.h"
+
 using namespace quillmere::canvas;
 
 TEST(Canvas, draws_on_within_the_clips_when_cairo_has_failed) {

@@ -1,0 +1,13 @@
+#pragma once
+
+// Images made small with all their pixels. Cairo would take long, or leave most of them out.
+
+#include "extensions/canvas/canvas.h"
+
+namespace quillmere::canvas {
+
+/// What an area shows of a part of an image, if that is drawn at half its size or less. Then `to_image`, which leads there
+/// from the canvas, leads to the small picture.
+Surface make_small(cairo_surface_t* image, Point from, Point from_size, const Area& area, Transform& to_image);
+
+}
