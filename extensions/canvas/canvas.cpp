@@ -119,7 +119,7 @@ void set_image_bytes(Image* image, UnicodeText given) {
     if (!image->pixels) image->pixels = image->pin = quor::BlockPointer::allocate(0, 0, false);  // could not be read
     std::string_view text = given ? std::string_view(*given) : "";
     if (text.size() >= 2 && text.starts_with('[') && text.ends_with(']')) text = text.substr(1, text.size() - 2);
-    image->premultiplied.reset();
+    image->premultiplied.reset(), image->tile.reset();
     std::byte *next = image->pixels->data(), *const end = next + image->pixels->length;
     while (next != end && !text.empty()) {
         const std::size_t comma = std::min(text.find(','), text.size());

@@ -51,6 +51,7 @@ struct Image {
     quor::BlockPointer pin;     // owns the same for images that scripts know by id alone
     /// The same as Cairo has it, once the image was drawn. That of an opaque one lies in `pixels` itself.
     mutable Surface premultiplied;
+    mutable Surface tile;  // all of it, as small as a pattern last showed it
 };
 
 struct Stop {

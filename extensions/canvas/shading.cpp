@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "extensions/canvas/pixels.h"
+#include "extensions/canvas/small_pictures.h"
 
 namespace quillmere::canvas {
 
@@ -155,9 +156,9 @@ Surface gradient_picture(const Shading& gradient, const Transform& to_user, floa
 }
 
 Surface shaded_picture(const Shading& shading, const Transform& transform, float alpha, const Area& area) {
-    const Transform to_user = transform.inverse();
+    Transform to_user = transform.inverse();
     if (shading.kind != Shading::Kind::Pattern) return gradient_picture(shading, to_user, alpha, area);
-    cairo_surface_t* const tile = shading.image ? premultiplied(*shading.image) : nullptr;
+    cairo_surface_t* const tile = shading.image ? tile_of(*shading.image, to_user) : nullptr;
     return tile ? tiled_picture(tile, shading.repetition, to_user, alpha, area) : make_picture(area.width, area.height);
 }
 

@@ -80,14 +80,8 @@ Surface mean_picture(cairo_surface_t* image, const Area& part, Point from, Point
     return picture;
 }
 
-/// How many pixels of an image's side become one, when steps to the right and down on the canvas are so long there. If the
-/// small ones can't lie on the canvas's, there are twice as many: else they would blur.
-double pixels_a_step(double right, double down) {
-    const auto [shorter, longer] = std::minmax({std::abs(right), std::abs(down)});
-    const bool is_turned = shorter > 1e-6 * longer;
-    const double length = std::hypot(right, down) / (is_turned ? 2 : 1);
-    return length < 2 ? 1 : std::min(length, 256.);
-}
+/// How many pixels of an image's side become one when a step on the canvas is so many long.
+double pixels_a_step(double length) { return length < 2 ? 1 : std::min(length, 256.); }
 
 /// What an area shows of a part of an image: at least the pixel next to it, as edges go on beyond the part.
 Area seen_part(const Shape& area, const Transform& to_image, const Area& part) {
@@ -100,7 +94,12 @@ Area seen_part(const Shape& area, const Transform& to_image, const Area& part) {
 }
 
 Surface make_small(cairo_surface_t* image, Point from, Point from_size, const Area& area, Transform& to_image) {
-    const Point step{pixels_a_step(to_image.a, to_image.c), pixels_a_step(to_image.b, to_image.d)};
+    const auto step_along = [](double right, double down) {
+        // A turned image is left twice as large as it is drawn: its small pixels don't lie on the canvas's, and would blur.
+        const auto [shorter, longer] = std::minmax({std::abs(right), std::abs(down)});
+        return pixels_a_step(std::hypot(right, down) / (shorter > 1e-6 * longer ? 2 : 1));
+    };
+    const Point step{step_along(to_image.a, to_image.c), step_along(to_image.b, to_image.d)};
     if (step == Point{1, 1} || !std::isfinite(to_image.e + to_image.f)) return nullptr;
     const Area part = seen_part(rectangle(from, from_size), {},
                                 {0, 0, cairo_image_surface_get_width(image), cairo_image_surface_get_height(image)});
@@ -116,6 +115,25 @@ Surface make_small(cairo_surface_t* image, Point from, Point from_size, const Ar
     to_image = Transform{1 / step.x, 0, 0, 1 / step.y, -start.x / step.x, -start.y / step.y} * to_image;
     return mean_picture(image, part, start, step, static_cast<int>(std::ceil((seen.x + seen.width - start.x) / step.x)),
                         static_cast<int>(std::ceil((seen.y + seen.height - start.y) / step.y)));
+}
+
+cairo_surface_t* tile_of(const Image& image, Transform& to_image) {
+    cairo_surface_t* const whole = premultiplied(image);
+    if (!whole) return nullptr;
+    // Tiles have whole numbers of pixels, so these don't lie on the canvas's either.
+    const auto pixels_along = [](double size, double right, double down) {
+        return static_cast<int>(std::ceil(size / pixels_a_step(std::hypot(right, down) / 2)));
+    };
+    const Point size{double(image.width), double(image.height)};
+    const int columns = pixels_along(size.x, to_image.a, to_image.c),
+              rows = pixels_along(size.y, to_image.b, to_image.d);
+    const Point step{size.x / columns, size.y / rows};
+    if (step == Point{1, 1}) return whole;
+    cairo_surface_t* const last = image.tile.get();
+    if (!last || cairo_image_surface_get_width(last) != columns || cairo_image_surface_get_height(last) != rows)
+        image.tile = mean_picture(whole, {0, 0, int(image.width), int(image.height)}, {}, step, columns, rows);
+    to_image = Transform{1 / step.x, 0, 0, 1 / step.y, 0, 0} * to_image;
+    return image.tile.get();
 }
 
 }

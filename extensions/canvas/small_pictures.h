@@ -10,4 +10,7 @@ namespace quillmere::canvas {
 /// from the canvas, leads to the small picture.
 Surface make_small(cairo_surface_t* image, Point from, Point from_size, const Area& area, Transform& to_image);
 
+/// The same for a pattern: all of the image, to be put side by side. Below a quarter of its size, it is a small picture.
+cairo_surface_t* tile_of(const Image& image, Transform& to_image);
+
 }

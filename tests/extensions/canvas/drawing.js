@@ -287,11 +287,15 @@ checkPicture("images", () => {
     context.globalAlpha = 0.5;
     context.drawImage(flag, 60, 40, 40, 20);
 }, { "5,10": "red", "35,10": "lime", "70,10": "lime", "5,50": "lime", "35,50": "red", "65,50": "255,0,0,128" });
+const stripes = new ImageData(60, 60);  // two pixels wide
+for (let i = 0; i < 60 * 60; i++) stripes.data.set([255, 0, 0, i % 4 < 2 ? 255 : 0], 4 * i);
 checkPicture("an image that is made small counts with all its pixels", () => {
-    const stripes = new ImageData(60, 60);  // two pixels wide, and six become one
-    for (let i = 0; i < 60 * 60; i++) stripes.data.set([255, 0, 0, i % 4 < 2 ? 255 : 0], 4 * i);
     context.drawImage({ width: 60, height: 60, __getRid: () => stripes.__syncAndGetRid() }, 0, 0, 10, 10);
     check(() => Math.abs(context.getImageData(5, 5, 1, 1).data[3] - 255 / 3) < 10, true);
+    context.scale(0.1, 0.1);
+    context.fillStyle = context.createPattern({ __getRid: () => stripes.__syncAndGetRid() }, "repeat");
+    context.fillRect(200, 0, 100, 100);
+    for (const x of [20, 21]) check(() => Math.abs(context.getImageData(x, 5, 1, 1).data[3] - 255 / 2) < 40, true);
 }, {});
 const halves = new ImageData(60, 60);
 for (let i = 0; i < 60 * 60; i++) halves.data.set([i % 60 < 30 ? 255 : 0, 0, i % 60 < 30 ? 0 : 255, 255], 4 * i);
