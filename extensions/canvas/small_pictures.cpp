@@ -34,10 +34,10 @@ struct Span {
 
 /// Adds a share of a byte, in 256ths, to each of the sums.
 void add_bytes(std::span<std::uint16_t> sums, const unsigned char* bytes, std::uint16_t share) {
-    typedef std::uint8_t Bytes [[gnu::vector_size(8)]];
-    typedef std::uint16_t Sums [[gnu::vector_size(16)]];
+    typedef std::uint8_t Bytes [[gnu::vector_size(16)]];
+    typedef std::uint16_t Sums [[gnu::vector_size(32)]];
     std::size_t i = 0;
-    for (; i + 8 <= sums.size(); i += 8) {
+    for (; i + 16 <= sums.size(); i += 16) {
         Bytes next;
         Sums sum;
         std::memcpy(&next, bytes + i, sizeof next), std::memcpy(&sum, &sums[i], sizeof sum);
@@ -51,6 +51,8 @@ void add_bytes(std::span<std::uint16_t> sums, const unsigned char* bytes, std::u
 /// to 256 pixels each way.
 Surface mean_picture(cairo_surface_t* image, const Area& part, Point from, Point step, int width, int height) {
     typedef float Channels [[gnu::vector_size(16)]];
+    typedef std::int32_t Integers [[gnu::vector_size(16)]];  // converted fast, unlike shorter ones
+    typedef std::uint8_t Pixel [[gnu::vector_size(4)]];
     Surface picture = make_picture(width, height);
     unsigned char* mean = cairo_image_surface_get_data(picture.get());
     const unsigned char* const pixels = cairo_image_surface_get_data(image);
@@ -70,10 +72,14 @@ Surface mean_picture(cairo_surface_t* image, const Area& part, Point from, Point
             span.visit([&](int column, std::uint16_t share) {
                 std::uint16_t sum [[gnu::vector_size(8)]];
                 std::memcpy(&sum, &sums[std::size_t{4} * (column - left)], sizeof sum);
-                total += __builtin_convertvector(sum, Channels) * static_cast<float>(share);
+                total += __builtin_convertvector(__builtin_convertvector(sum, Integers), Channels) *
+                         static_cast<float>(share);
             });
             total *= 256 / (static_cast<float>(rows.size()) * static_cast<float>(span.size()));
-            for (int i = 0; i < 4; ++i) *mean++ = static_cast<unsigned char>(std::min(total[i] + 0.5f, 255.f));
+            total += 0.5f;
+            const auto pixel =
+                __builtin_convertvector(__builtin_convertvector(total < 255 ? total : 255, Integers), Pixel);
+            std::memcpy(mean, &pixel, 4), mean += 4;
         }
     }
     cairo_surface_mark_dirty(picture.get());
