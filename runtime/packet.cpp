@@ -13,7 +13,7 @@
 
 #include "runtime/packet.h"
 
-#include <deque>
+#include <memory>
 
 #include "engine/execution/agent.h"
 #include "engine/objects/array.h"
@@ -192,7 +192,7 @@ public:
             case known_object: return objects_[value.index()];
             case Tag::Array: return read_array(value.index());
             case Tag::Shape: read_layout(value.index()); return read();
-            case Tag::Object: return read_object(layouts_[value.index()]);
+            case Tag::Object: return read_object(*layouts_[value.index()]);
             case Tag::ArrayBuffer:
             case Tag::SharedArrayBuffer: {
                 const Packet::Buffer& buffer = packet_.buffers[value.index()];
@@ -252,7 +252,7 @@ private:
             for (const PropertyKey key : layout.keys)
                 layout.shape = child_shape(agent_, layout.shape, key, AllAttributes);
         }
-        layouts_.push_back(std::move(layout));
+        layouts_.push_back(std::make_unique<Layout>(std::move(layout)));
     }
     ThrowOr<> read_object(const Layout& layout) {
         TRY(agent_.check_stack());
@@ -283,7 +283,7 @@ private:
     const Packet& packet_;
     std::size_t at_ = 0;
     std::vector<Object> objects_;
-    std::deque<Layout> layouts_;  // they stay where they are while more are read
+    std::vector<std::unique_ptr<Layout>> layouts_;
 };
 
 }

@@ -17,7 +17,6 @@ const require = (method, type, callback, needsCallback) => {
 
 // --- Event
 
-const noPath = [];
 let state;  // of an event, for the dispatch
 
 export class Event {
@@ -41,7 +40,7 @@ export class Event {
             stoppedAtOnce: false,
             passive: false,
             dispatched: false,
-            path: noPath,
+            path: null,  // where it passes through a tree
         };
     }
 
@@ -57,8 +56,8 @@ export class Event {
     set srcElement(_value) {}
 
     composedPath() {
-        const { currentTarget } = this.#state, path = List.from(this.#state.path);
-        if (path.length === 0) return [];
+        const { currentTarget, path } = this.#state;
+        if (!path) return currentTarget ? [currentTarget] : [];
         if (!currentTarget) throw new Error("assertion error");
         const at = path.findIndex(entry => entry.item === currentTarget);
         const result = List.from([currentTarget]);
@@ -214,9 +213,8 @@ const callListener = (callback, event, currentTarget) => {
     if (typeof callback.handleEvent === "function") callback.handleEvent(event);
 };
 
-const runListeners = (event, inner, item) => {
+const runListeners = (live, event, inner, item) => {
     inner.currentTarget = item;
-    const live = targetData(item)?.listeners[inner.type];
     if (!live) return;
     const { length } = live, listeners = length > 2 ? live.slice() : live;  // those that are added now wait for the next event
     for (let i = 0; i < length; i += 2) {
@@ -236,25 +234,22 @@ const runListeners = (event, inner, item) => {
 };
 
 export const dispatch = (target, event) => {
-    const inner = state(event);
-    if (!targetData(target).listeners[inner.type] && !isNode(target)) {
-        inner.target = target;
-        return true;
-    }
-    inner.dispatched = true;
+    const inner = state(event), listeners = targetData(target).listeners[inner.type], isInTree = isNode(target);
     inner.target = target;
+    if (!listeners && !isInTree) return true;
+    inner.dispatched = true;
     const related = event.relatedTarget;
-    if (!isNode(target) && related === undefined) {
+    if (!isInTree && related === undefined) {
         // One target, no tree: its listeners run in order, capturing or not.
-        inner.path = [{ item: target, rootOfClosedTree: false, slotInClosedTree: false }];
         inner.phase = 2;
-        if (!inner.stopped) runListeners(event, inner, target);
+        if (!inner.stopped) runListeners(listeners, event, inner, target);
     } else if (target !== retarget(related, target) || target === related) {
         const path = (inner.path = findPath(target, related));
         const visit = (at, phase) => {
             inner.phase = phase;
             inner.target = path.slice(0, at + 1).findLast(entry => entry.target !== null).target;
-            if (!inner.stopped) runListeners(event, inner, path[at].item);
+            const { item } = path[at];
+            if (!inner.stopped) runListeners(targetData(item)?.listeners[inner.type], event, inner, item);
         };
         for (let i = path.length - 1; i >= 0; i--) if (path[i].target === null) visit(i, 1);
         for (let i = 0; i < path.length; i++) {
@@ -267,7 +262,7 @@ export const dispatch = (target, event) => {
     }
     inner.phase = 0;
     inner.currentTarget = null;
-    inner.path = noPath;
+    inner.path = null;
     inner.dispatched = inner.stopped = inner.stoppedAtOnce = false;
     return !inner.canceled;
 };
@@ -313,13 +308,11 @@ export class EventTarget {
 
     dispatchEvent(event) {
         require("dispatchEvent", event);
-        const inner = state(event);
-        const refuse = text => {
+        if (state(event).dispatched) {
             const { DOMException } = load("quillmere:internal/web/dom_exception");
-            return new DOMException(`Failed to execute 'dispatchEvent' on 'EventTarget': ${text}`, "InvalidStateError");
-        };
-        if (inner.dispatched) throw refuse("The event is already being dispatched.");
-        if (inner.phase !== 0) throw refuse("The event's phase is not NONE.");
+            throw new DOMException(
+                "Failed to execute 'dispatchEvent' on 'EventTarget': The event is already being dispatched.", "InvalidStateError");
+        }
         return dispatch(this, event);
     }
 

@@ -28,7 +28,7 @@ export class MessagePort extends EventTarget {
         const other = this.#other;
         if (this.#closed || !other) return;
         const list = isArray(transferOrOptions) ? transferOrOptions : transferOrOptions?.transfer;
-        const data = structuredClone(message, { transfer: isArray(list) ? list : [] });
+        const data = structuredClone(message, { transfer: isArray(list) ? list : undefined });
         if (other.#started) other.#deliver(data);
         else other.#pending.push(data);
     }

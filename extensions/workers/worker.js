@@ -1,81 +1,77 @@
 // Workers as their parent sees them, and what the global scope of a worker has for its parent.
-//
-// Messages travel as packets of `{ value }` when they are plain data, else of `{ records, shared }`: what clone.js makes of them.
-// The chunks of transferred streams go the same way, with a `stream` that says where they belong.
 
 import {
-    define, defineClass, defineProperty, freeze, isObject, List, load, report, SafeMap,
+    builtin, define, defineClass, defineProperty, freeze, isObject, List, load, report, SafeMap,
 } from "quillmere:internal/kit";
-import { defineHandlers, ErrorEvent, EventTarget, isHeard, MessageEvent } from "quillmere:internal/web/events";
+import { defineHandlers, ErrorEvent, Event, EventTarget, isHeard, MessageEvent } from "quillmere:internal/web/events";
 
-const { ops, sendPacket, takePacket } = import.meta.native;
+const { addConstants, ops, sendPacket, takePacket } = import.meta.native;
+const { construct } = builtin("reflect");
 
 // --- Events
 
-const makeEvent = (Class, type, members) => {
-    const event = new Class(type);
-    for (const key in members) {
-        defineProperty(event, key, {
-            __proto__: null, value: members[key], writable: false, enumerable: true, configurable: false,
-        });
-    }
-    return event;
-};
+const makeEvent = (Class, type, members) => addConstants(construct(Event, [type], Class), members);
 const ports = freeze([]);
 export const __quillmere_make_message_event = (type, data) =>
-    makeEvent(MessageEvent, type, { __proto__: null, data, origin: "", lastEventId: "", ports });
+    makeEvent(MessageEvent, type, { __proto__: null, data, ports, origin: "", lastEventId: "" });
 export const __quillmere_make_error_event = (message, filename, lineno, colno) =>
     makeEvent(ErrorEvent, "error", { __proto__: null, message, filename, lineno, colno, error: null });
 
 // --- Messages, the same from both sides. `peer`: the other end, and the transport of transferred streams.
+//
+// A packet is a "value" for the other script, or what a "stream" sends. Plain data travels as it is; of all else clone.js
+// makes "records".
 
+const nothing = new List();
 const makePeer = (prefix, id) => {
-    const peer = { prefix, id, hasStreams: false, send: (stream, value) => post(peer, value, new List(), stream) };
+    const send = (address, value) => post(peer, "stream", { address, value }, nothing);
+    const peer = { prefix, id, hasStreams: false, send };
     return peer;
 };
 const disconnect = peer => {
     if (peer?.hasStreams) load("quillmere:internal/streams/transfer").streamTransfer.disconnect(peer);
 };
 
-const post = (peer, value, transfer, stream) => {
-    // With all members, so that none is read from Object.prototype, where a script may have put one.
-    if (sendPacket(peer.id, false, { value, records: undefined, shared: undefined, stream }, ...transfer)) return;
+const post = (peer, kind, value, transfer) => {
+    if (sendPacket(peer.id, kind, value, transfer)) return;
     load("quillmere:internal/web/clone").writePacket(value, transfer, peer, (records, shared) => {
         peer.hasStreams ||= records.transfers.length > 0;
-        if (!sendPacket(peer.id, true, { records, shared, stream })) throw new RangeError("The message is nested too deep");
+        if (!sendPacket(peer.id, "records", { kind, records, shared }, nothing))
+            throw new RangeError("The message is nested too deep");
     });
 };
 
 /// The second argument of postMessage: the list itself, or an object that has it.
 const readTransfer = argument => {
+    if (argument === undefined) return nothing;
     if (typeof argument?.[Symbol.iterator] === "function") return List.from(argument);
-    return isObject(argument) && argument.transfer !== undefined ? List.from(argument.transfer) : new List();
+    return isObject(argument) && argument.transfer !== undefined ? List.from(argument.transfer) : nothing;
 };
 
-const readPacket = peer => {
-    const { value, records, shared, stream } = takePacket();
-    if (records) peer.hasStreams ||= records.transfers.length > 0;
-    const data = records ? load("quillmere:internal/web/clone").readPacket(records, [], shared, peer) : value;
-    if (!stream) return { data };
-    load("quillmere:internal/streams/transfer").streamTransfer.dispatch(stream, data, peer);
+const readRecords = (peer, { kind, records, shared }) => {
+    peer.hasStreams ||= records.transfers.length > 0;
+    return { kind, data: load("quillmere:internal/web/clone").readPacket(records, [], shared, peer) };
 };
-const readText = (peer, text, shared) =>
-    ({ data: load("quillmere:internal/web/clone").deserialize(text, [], shared, peer) });
 
+/// `text` and `shared`: of messages that scripts send by the op object.
 const receive = (target, peer, kind, text, shared) => {
-    if (kind !== "message" && kind !== "messageerror" && kind !== "packet") return;
-    let type = kind, data = null;
-    if (kind !== "messageerror") {
-        try {
-            const message = kind === "packet" ? readPacket(peer) : readText(peer, text, shared);
-            if (!message) return;  // it was a stream's
-            ({ data } = message);
-            type = "message";
-        } catch {
-            type = "messageerror";
+    let data = null;
+    try {
+        switch (kind) {
+            case "value":
+            case "stream": data = takePacket(); break;
+            case "records": ({ kind, data } = readRecords(peer, takePacket())); break;
+            case "message": data = load("quillmere:internal/web/clone").deserialize(text, [], shared, peer); break;
+            case "messageerror": break;
+            default: return;
         }
+        if (kind === "stream")
+            return load("quillmere:internal/streams/transfer").streamTransfer.dispatch(data.address, data.value, peer);
+    } catch {
+        kind = "messageerror";
+        data = null;
     }
-    target.dispatchEvent(__quillmere_make_message_event(type, data));
+    target.dispatchEvent(__quillmere_make_message_event(kind === "messageerror" ? kind : "message", data));
 };
 
 // --- The parent's side
@@ -105,7 +101,7 @@ export class Worker extends EventTarget {
     }
 
     postMessage(message, transfer) {
-        if (workers.has(this.#peer.id)) post(this.#peer, message, readTransfer(transfer));
+        if (workers.has(this.#peer.id)) post(this.#peer, "value", message, readTransfer(transfer));
     }
     terminate() {
         const { id } = this.#peer;
@@ -148,7 +144,7 @@ export const __quillmere_init_worker_globals = name => {
         addEventListener: (...given) => scope.addEventListener(...given),
         removeEventListener: (...given) => scope.removeEventListener(...given),
         dispatchEvent: event => scope.dispatchEvent(event),
-        postMessage: (message, transfer) => post(parent, message, readTransfer(transfer)),
+        postMessage: (message, transfer) => post(parent, "value", message, readTransfer(transfer)),
         close() {
             disconnect(parent);
             ops.op_worker_close_self();

@@ -121,21 +121,22 @@ bool is_transferable(const Agent& agent, Value value) {
     return buffer.block && !buffer.resizable;
 }
 
-/// sendPacket(id, ours, value, ...transferred): to a child, or to the parent if the id is undefined. The transferred
-/// buffers are detached; if the value is `ours`, nobody else has any of its buffers, and none is copied. False: there
-/// is more in the value than plain data, or something is wrong with the transferred buffers.
+/// sendPacket(id, kind, value, transferred): to a child, or to the parent if the id is undefined. The transferred
+/// buffers are detached. Nobody else has the buffers of "records", so none is copied. False: there is more in the value
+/// than plain data, or something is wrong with the transferred buffers.
 ThrowOr<> send_packet(Agent& agent, Value, Arguments arguments, Gc) {
-    const std::span<const Value> transferred = arguments.from(3).span();
+    const std::span<const Value> transferred = quor::plain_slots(agent, quor::Object(arguments[3]));
     for (std::size_t i = 0; i < transferred.size(); ++i) {
         if (!is_transferable(agent, transferred[i]) || std::ranges::count(transferred.first(i), transferred[i]))
             return quor::boolean(false);
     }
-    const bool is_ours = arguments[1] == quor::boolean(true);
-    auto packet =
+    const quor::String kind(arguments[1]);
+    WorkerEvent event{.texts = {std::string(quor::text_of(agent, kind))}};
+    const bool is_ours = event.texts[0] == "records";
+    event.packet =
         pack(agent, arguments[2], [&](Value buffer) { return is_ours || std::ranges::count(transferred, buffer) > 0; });
-    if (!packet) return quor::boolean(false);
+    if (!event.packet) return quor::boolean(false);
     for (const Value buffer : transferred) quor::DetachArrayBuffer(agent, quor::Index<quor::BufferHeapData>(buffer));
-    WorkerEvent event{.texts = {"packet"}, .packet = std::move(packet)};
     const Workers& workers = storage<Workers>(agent);
     if (arguments[0].is_undefined()) {
         if (workers.self) send_to_parent(*workers.self, std::move(event));
@@ -150,6 +151,19 @@ ThrowOr<> take_packet(Agent& agent, Value, Arguments, Gc) {
     return packet ? unpack(agent, *packet) : quor::undefined;
 }
 
+// --- Events
+
+/// addConstants(object, members): gives a plain object new members, which nobody can change. Answers it.
+ThrowOr<> add_constants(Agent& agent, Value, Arguments arguments, Gc) {
+    const quor::Index<quor::ObjectRecord> object(arguments[0]), members(arguments[1]);
+    const quor::Index<quor::ObjectShape> shape = agent.heap[members].shape;
+    for (std::uint32_t slot = 0; slot < agent.heap[shape].length; ++slot) {
+        const quor::PropertyKey key = agent.heap[agent.heap[shape].keys].keys[slot];
+        quor::add_property(agent, object, key, agent.heap.slots[agent.heap[members].slots][slot], quor::Enumerable);
+    }
+    return arguments[0];
+}
+
 constexpr Op ops[] = {
     {"op_worker_spawn", op<op_worker_spawn>, 3},
     {"op_worker_post_to_worker", op_worker_post_to_worker, 2},
@@ -160,7 +174,11 @@ constexpr Op ops[] = {
     {"op_worker_is_worker", op<op_worker_is_worker>, 0},
     {"op_worker_get_name", op<op_worker_get_name>, 0},
 };
-constexpr Op native_ops[] = {{"sendPacket", send_packet, 3}, {"takePacket", take_packet, 0}};
+constexpr Op native_ops[] = {
+    {"sendPacket", send_packet, 4},
+    {"takePacket", take_packet, 0},
+    {"addConstants", add_constants, 2},
+};
 constexpr std::string_view needs[] = {"quillmere:web", "quillmere:url"};
 
 }

@@ -17,6 +17,13 @@ const scrolling = new EventTarget();
 scrolling.addEventListener("a", event => event.preventDefault(), { passive: true });
 check(() => scrolling.dispatchEvent(new Event("a", { cancelable: true })), true);
 
+// Outside of trees, the path of an event is its target, and only while it is there.
+{
+    const event = new Event("a"), single = new EventTarget(), paths = [];
+    single.addEventListener("a", () => paths.push(event.composedPath()));
+    check(() => single.dispatchEvent(event) && paths[0][0] === single && [paths[0].length, event.composedPath().length], [1, 0]);
+}
+
 // What is added during a dispatch waits for the next event, and what is removed no longer runs.
 {
     const changing = new EventTarget(), calls = [];

@@ -46,6 +46,17 @@ delete Object.prototype.records;
     check(() => here.filter(name => there.includes(name) === name.startsWith("internal_window_")), []);
 }
 
+// Events of messages tell what nobody can change.
+{
+    const answer = next(worker);
+    worker.postMessage({ ask: "echo", data: 1 });
+    const event = await answer;
+    check(() => Object.entries(event), [["data", 1], ["ports", []], ["origin", ""], ["lastEventId", ""]]);
+    check(() => event instanceof MessageEvent && Object.isExtensible(event), true);
+    check(() => Object.getOwnPropertyDescriptor(event, "data"),
+        { value: 1, writable: false, enumerable: true, configurable: false });
+}
+
 // What is transferred is gone here.
 {
     const { buffer } = new Uint8Array([1, 2, 3]);
