@@ -43,7 +43,7 @@ namespace quor {
     } while (false)
 #define CONTINUE_SAFELY()                             \
     do {                                              \
-        if (agent.heap.collection_due()) [[unlikely]] \
+        if (agent.heap.is_interrupted()) [[unlikely]] \
             goto safepoint;                           \
         DISPATCH();                                   \
     } while (false)
@@ -125,7 +125,7 @@ enter:
     constants = frame->code->constants.data();
 
 safepoint:
-    if (agent.heap.collection_due()) [[unlikely]] { EFFECT(collect_if_wanted(agent)); }
+    if (agent.heap.is_interrupted()) [[unlikely]] { EFFECT(handle_interrupt(agent)); }
     DISPATCH();
 
 #ifdef QUOR_STEPS

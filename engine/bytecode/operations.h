@@ -20,8 +20,8 @@ inline bool is_strict(const Frame& frame) {
                : code.is_strict_at(static_cast<std::uint32_t>(frame.ip - 1 - code.instructions.data()));
 }
 
-/// Throws when the heap stays full.
-ThrowOr<void> collect_if_wanted(Agent& agent);
+/// See Heap::is_interrupted(). Throws when the heap stays full.
+ThrowOr<void> handle_interrupt(Agent& agent);
 /// Where the loop stops before each instruction: for the trace, and for stress mode, which collects before every n-th.
 void before_step(Agent& agent);
 

@@ -209,10 +209,11 @@ Threw Agent::throw_out_of_memory() {
     return {};
 }
 
-// --- Collections between two instructions
+// --- Between two instructions
 
-ThrowOr<void> collect_if_wanted(Agent& agent) {
+ThrowOr<void> handle_interrupt(Agent& agent) {
     if (agent.heap.is_stopped()) return agent.throw_value(undefined);
+    if (!agent.heap.collection_due()) return {};
     if (agent.heap.automatic) agent.collect();
     // Right after such an error the script gets some more, to let go of what it holds.
     const bool lenient = std::exchange(agent.heap.has_refused, false) && agent.heap.has_room(0);

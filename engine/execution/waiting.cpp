@@ -14,6 +14,8 @@ namespace quor {
 
 namespace {
 
+using Clock = std::chrono::steady_clock;
+
 struct Waiter {
     BlockPointer block;  // so that no other block gets its address
     std::condition_variable wake;
@@ -77,20 +79,23 @@ String wait_result_text(Agent& agent, WaitResult result) {
 WaitResult wait_at(const Agent& agent, const WaitPlace& place, std::optional<double> milliseconds) {
     Waiters& waiters = all_waiters();
     std::unique_lock lock(waiters.mutex);
-    if (!still_expected(place) || agent.heap.is_stopped()) return WaitResult::NotEqual;
+    if (!still_expected(place)) return WaitResult::NotEqual;
     const auto waiter = std::make_shared<Waiter>();
     waiter->block = place.block;
     waiter->blocked = &agent;
     waiters.lists[place.element].push_back(waiter);
-    const auto woken = [&] { return waiter->notified; };
-    if (!milliseconds || *milliseconds >= for_ever) {
-        waiter->wake.wait(lock, woken);
-        return WaitResult::Ok;
+    const Heap::Time end = !milliseconds || *milliseconds >= for_ever
+                               ? Heap::Time::max()
+                               : Clock::now() + std::chrono::milliseconds(static_cast<std::int64_t>(*milliseconds));
+    while (!waiter->notified) {
+        const Heap::Time until = std::min(end, agent.heap.stop_time());  // see stop_agent()
+        if (Clock::now() >= until) {
+            waiters.remove(place.element, waiter);
+            return WaitResult::TimedOut;
+        }
+        waiter->wake.wait_until(lock, until);
     }
-    const std::chrono::milliseconds time(static_cast<std::int64_t>(*milliseconds));
-    if (waiter->wake.wait_until(lock, std::chrono::steady_clock::now() + time, woken)) return WaitResult::Ok;
-    waiters.remove(place.element, waiter);
-    return WaitResult::TimedOut;
+    return WaitResult::Ok;
 }
 
 std::variant<WaitResult, Object> wait_async_at(Agent& agent, const WaitPlace& place,
@@ -162,17 +167,13 @@ void forget_waits(Agent& agent) {
     });
 }
 
-void stop_agent(Agent& agent) {
-    agent.heap.stop();
+void stop_agent(Agent& agent, Heap::Time time) {
+    agent.heap.stop_at(time);
     Waiters& waiters = all_waiters();
     const std::lock_guard lock(waiters.mutex);
-    for (auto& [element, list] : waiters.lists) {
+    for (const auto& [element, list] : waiters.lists) {
         const auto place = std::ranges::find(list, &agent, &Waiter::blocked);
-        if (place == list.end()) continue;
-        (*place)->notified = true;
-        (*place)->wake.notify_one();
-        waiters.remove(element, std::shared_ptr(*place));
-        return;  // a thread stands at one place
+        if (place != list.end()) return (*place)->wake.notify_one();  // a thread stands at one place
     }
 }
 

@@ -33,7 +33,7 @@ void settle_wait(Agent& agent, const Job& job, Gc gc);
 /// An agent ends: nobody waits for it any more.
 void forget_waits(Agent& agent);
 
-/// On any thread: ends all script of an agent for good, also where it waits. No handler catches that.
-void stop_agent(Agent& agent);
+/// On any thread: at that time, all script of an agent ends for good, also where it waits. No handler catches that.
+void stop_agent(Agent& agent, Heap::Time time);
 
 }

@@ -2,6 +2,7 @@
 
 #include <array>
 #include <atomic>
+#include <chrono>
 #include <limits>
 #include <memory>
 
@@ -78,12 +79,19 @@ struct Heap {
     /// Counts bytes that a new or grown record takes or owns. Past the threshold a collection is due; it starts between
     /// two instructions of the interpreter.
     void charge(std::size_t bytes) { budget_ -= static_cast<std::int64_t>(bytes); }
-    bool collection_due() const { return budget_ < floor_.load(std::memory_order_relaxed); }
-    /// On any thread: a collection is due from now on, and instead of one, script ends. See stop_agent().
-    void stop() { floor_ = std::numeric_limits<std::int64_t>::max(); }
-    bool is_stopped() const { return floor_.load(std::memory_order_relaxed) != 0; }
+    bool collection_due() const { return budget_ < 0; }
     void collect_soon() {
         if (!collection_due()) full_budget_ -= std::exchange(budget_, -1) + 1;
+    }
+    /// Between two instructions, the interpreter has something else to do: a collection is due, or script is to end.
+    bool is_interrupted() const { return budget_ < floor_.load(std::memory_order_relaxed); }
+
+    using Time = std::chrono::steady_clock::time_point;
+    /// On any thread: script ends at that time, see stop_agent().
+    void stop_at(Time time) { stop_time_ = time, floor_ = std::numeric_limits<std::int64_t>::max(); }
+    Time stop_time() const { return stop_time_.load(std::memory_order_relaxed); }
+    bool is_stopped() const {
+        return floor_.load(std::memory_order_relaxed) != 0 && std::chrono::steady_clock::now() >= stop_time();
     }
 
     /// What may live in the heap: a third of the machine's memory, since what grows takes more for a moment. Where more
@@ -163,9 +171,10 @@ private:
     std::int64_t limit_ = 0;                      // 0: the machine's
     std::int64_t budget_ = smallest_budget;       // bytes until the next collection
     std::int64_t full_budget_ = smallest_budget;  // budget_ and used() together
-    std::atomic<std::int64_t> floor_ = 0;         // below it a collection is due
-    std::size_t later_ = 0;                       // bytes, since they last made a collection due
-    bool runs_out_ = false;                       // of address space
+    std::atomic<std::int64_t> floor_ = 0;         // of budget_: below it, script is interrupted
+    std::atomic<Time> stop_time_ = Time::max();
+    std::size_t later_ = 0;  // bytes, since they last made a collection due
+    bool runs_out_ = false;  // of address space
     std::array<AnyPool*, 256> by_tag_{};
 };
 

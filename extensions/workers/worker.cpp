@@ -13,24 +13,22 @@
 
 namespace quillmere {
 
-void RunningAgent::stop() {
+void RunningAgent::stop_at(Clock::time_point time) {
     const std::lock_guard lock(mutex_);
-    stopped_ = true;
-    if (agent_) quor::stop_agent(*agent_);
+    stop_time_ = time;
+    if (agent_) quor::stop_agent(*agent_, time);
 }
 void RunningAgent::set(Agent* agent) {
     const std::lock_guard lock(mutex_);
     agent_ = agent;
-    if (agent_ && stopped_) quor::stop_agent(*agent_);
-}
-
-void Worker::stop() {
-    agent.stop();
-    inbox->post([] {});  // it may wait for a message
+    if (agent_ && stop_time_ != Clock::time_point::max()) quor::stop_agent(*agent_, stop_time_);
 }
 
 Workers::~Workers() {
-    for (const auto& [id, child] : children) child->stop();
+    for (const auto& [id, child] : children) {
+        child->agent.stop_at(Clock::now());
+        child->inbox->post([] {});  // it may wait for a message
+    }
 }
 
 namespace {

@@ -2,7 +2,6 @@
 
 #include <mutex>
 
-#include "io/sequence.h"
 #include "runtime/packet.h"
 #include "runtime/runtime.h"
 
@@ -11,14 +10,14 @@ namespace quillmere {
 /// An agent that other threads may stop, even before it exists.
 class RunningAgent {
 public:
-    void stop();
+    void stop_at(Clock::time_point time);
     /// To be set to null before the agent goes.
     void set(Agent* agent);
 
 private:
     std::mutex mutex_;
     Agent* agent_ = nullptr;
-    bool stopped_ = false;
+    Clock::time_point stop_time_ = Clock::time_point::max();
 };
 
 /// What the thread of a worker and its parent share.
@@ -34,9 +33,6 @@ struct Worker {
     HostData* host = nullptr;  // the worker's own, for handlers of `inbox`
     bool closing = false;      // the parent has asked it to end: it takes no more messages
     RunningAgent agent = {};
-
-    /// On any thread: ends the worker in the midst of its script.
-    void stop();
 };
 
 /// What one of the dispatch functions of worker.js is called with.
@@ -59,8 +55,7 @@ struct Workers {
     const std::shared_ptr<Worker> self;  // null: this runtime is no worker
     std::unordered_map<std::uint32_t, std::shared_ptr<Worker>> children;
     std::uint32_t next_id = 0;
-    Sequence stopping{ThreadPool::for_waiting()};  // of those that are terminated, on one thread for all
-    std::optional<Packet> arrived;                 // of the event that is being dispatched
+    std::optional<Packet> arrived;  // of the event that is being dispatched
 
     ~Workers();
 };

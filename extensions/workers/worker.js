@@ -105,14 +105,10 @@ export class Worker extends EventTarget {
     }
     terminate() {
         const { id } = this.#peer;
-        if (!workers.delete(id)) return;
-        try {
-            disconnect(this.#peer);
-            ops.op_worker_terminate(id);
-        } catch (error) {
-            workers.set(id, this);  // it runs on for want of memory: the next call may end it
-            throw error;
-        }
+        if (!workers.has(id)) return;
+        ops.op_worker_terminate(id);  // throws when memory is missing: the next call may end it then
+        workers.delete(id);
+        disconnect(this.#peer);
     }
 }
 defineHandlers(Worker.prototype, ["message", "messageerror", "error"]);

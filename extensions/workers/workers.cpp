@@ -1,8 +1,6 @@
 // Workers: further runtimes, each on a thread of its own. Messages travel as packets, or as texts where scripts use the
 // op object.
 
-#include <thread>
-
 #include "extensions/profile.h"
 #include "extensions/workers/worker.h"
 
@@ -56,19 +54,11 @@ void op_worker_terminate(Agent& agent, Workers& workers, U32 id) {
     if (!child) return;
     child->inbox->post([worker = child.get()] { worker->host->loop.closed = true; });
     const Clock::time_point end = Clock::now() + std::chrono::seconds(1);
-    // This thread may be blocked by then, perhaps by a lock that the worker holds.
-    workers.stopping.run([end, child = std::weak_ptr(child), caller = std::this_thread::get_id()] {
-        if (std::this_thread::get_id() == caller) return;  // the system gives no other: the timer has to do
-        std::this_thread::sleep_until(end);
-        if (const std::shared_ptr<Worker> late = child.lock()) late->stop();
-    });
     EventLoop& loop = host_data(agent).loop;
-    loop.timers.add(end, [&workers, &loop, child = std::weak_ptr(child)] {
-        const std::shared_ptr<Worker> late = child.lock();
-        if (!late) return;
-        late->stop();
-        loop.pending -= static_cast<std::uint32_t>(workers.children.erase(late->id));
+    loop.timers.add(end, [&workers, &loop, id = child->id] {
+        loop.pending -= static_cast<std::uint32_t>(workers.children.erase(id));
     });
+    child->agent.stop_at(end);
     child->closing = true;
 }
 

@@ -1,7 +1,6 @@
 // Runtimes end while files and libraries are open, children run and reads wait: nothing of them stays.
 
 #include <gtest/gtest.h>
-#include <pthread.h>
 
 #include <chrono>
 #include <filesystem>
@@ -18,23 +17,6 @@ std::ptrdiff_t open_descriptors() {
     return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), std::filesystem::directory_iterator());
 }
 
-}
-
-// First, since it needs a process whose pools have no threads yet.
-TEST(Worker, IsTerminatedAtOnceWhereTheSystemGivesNoThread) {
-    pthread_attr_t usual, huge;
-    pthread_getattr_default_np(&usual);
-    pthread_getattr_default_np(&huge);
-    pthread_attr_setstacksize(&huge, std::size_t{1} << 46);
-    pthread_setattr_default_np(&huge);  // a worker's thread has a size of its own
-    const auto runtime = Runtime::create({.extensions = reference_profile()}).value();
-    auto result = runtime->run_file("program.js", R"(
-        const worker = new Worker("/dev/null", { type: "module" }), begin = performance.now();
-        worker.terminate();
-        if (performance.now() - begin > 900) throw new Error("it took a second"))");
-    if (result) result = runtime->run();
-    pthread_setattr_default_np(&usual);
-    EXPECT_TRUE(result) << result.error().message;
 }
 
 TEST(Runtime, TakesItsFilesAndChildrenWithIt) {

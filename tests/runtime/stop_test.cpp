@@ -36,7 +36,9 @@ TEST(Runtime, StopsWhateverRuns) {
         });
         is_there.wait(false);
         std::this_thread::sleep_for(std::chrono::milliseconds(10));
-        quor::stop_agent(running->agent);
+        const auto end = Clock::now() + std::chrono::milliseconds(10);
+        quor::stop_agent(running->agent, end);
+        std::this_thread::sleep_until(end);
         running->host.loop.channel->post([] {});
         may_end = true, may_end.notify_one();
         thread.join();
