@@ -196,13 +196,17 @@ const readWhole = (id, most, coding) => upon(httpWhole(id, most, coding), bytes 
     throw `${reason}`.startsWith("content decode failed") ? decodeError(reason) : reason;
 });
 
+/// Whether a redirect asks for the same request elsewhere, with its body, and not for a GET.
+export const asksAgain = (status, method) =>
+    status === 307 || status === 308 || (status === 301 || status === 302) && method !== "POST";
+
 /// The answer as far as it has to be read: its body is null, bytes, or still Arriving. `mayStore(status, list)` says whether
 /// the cache wants all of it, if that is short.
-const readAnswer = async (exchange, toHead, mayStore) => {
-    const { id } = exchange;
+const readAnswer = async (exchange, method, mayStore) => {
+    const { id } = exchange, toHead = method === "HEAD";
     const [status, statusText, lines] = await httpNextResponse(id, toHead);
     const received = httpFields(lines);
-    exchange.refused = status >= 400 || status === 307 || status === 308;
+    exchange.refused = status >= 400 || asksAgain(status, method);
     if (/close/i.test(getHeader(received, "connection"))) exchange.server = undefined;
     const answer = (headersList, body) => ({ status, statusText, headersList, body });
     if (toHead || hasNoBody(status)) {
@@ -242,7 +246,7 @@ export const exchange = async (request, bytes, control, mayStore) => {
         try {
             if (idle === undefined) await connect(present.id, url, via);
             present.send(head, bytes, stream);
-            const answer = await readAnswer(present, method === "HEAD", mayStore);
+            const answer = await readAnswer(present, method, mayStore);
             if (!(answer.body instanceof Arriving)) await present.end();
             return answer;
         } catch (error) {

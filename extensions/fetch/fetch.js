@@ -5,7 +5,7 @@
 // looked up at each use. A script may replace one, or delete it and so switch its step off.
 
 import { bytesBody, originBody } from "quillmere:internal/fetch/body";
-import { Control, exchange } from "quillmere:internal/fetch/client";
+import { asksAgain, Control, exchange } from "quillmere:internal/fetch/client";
 import {
     copyList, findHeader, getHeader, getHeadersList, headersOver, lowerName, setHeader,
 } from "quillmere:internal/fetch/headers";
@@ -216,8 +216,7 @@ const followRedirect = async (request, response, control) => {
         return networkError();
     }
     const { method } = request;
-    const isPost = method === "POST", keepsMethod = method === "GET" || method === "HEAD";
-    if ((status === 301 || status === 302) && isPost || status === 303 && !keepsMethod) {
+    if (!asksAgain(status, method) && method !== "GET" && method !== "HEAD") {
         request.method = "GET";
         request.bodyInner = null;
         request.bytes = undefined;

@@ -36,5 +36,9 @@ await ops.internal_sleep(400);
 check(() => over.join(), "");
 goOn();
 await check(async () => (await busy).join(), "ok,ok,ok,ok,ok,ok,ok,ok");
+// Who sends the same request elsewhere needs none of its body.
+over.length = 0;
+fetch(`http://${listener.localAddr}/302-one-deaf`, { method: "PUT", body: bytes }).then(() => over.push("302"));
 await check(async () => (await sendAll("deaf")).join(), "ok,ok,ok,ok,ok,ok,ok,ok");
+check(() => over[0], "302");
 ops.tcp_listener_close(`${listener.resourceId}`);
