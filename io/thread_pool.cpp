@@ -22,31 +22,34 @@ bool ThreadPool::start(void (ThreadPool::*task)()) {
     } catch (const std::exception&) { return false; }  // no thread, or no memory for one
 }
 
+bool ThreadPool::start_serving() {
+    if (!start(&ThreadPool::serve)) return false;
+    ++threads_, called_ = true;
+    return true;
+}
+
 void ThreadPool::run(std::move_only_function<void()> work) {
     std::unique_lock lock(mutex_);
-    waiting_.push_back(std::move(work));
-    call_thread(lock);
-    if (lock && threads_ == 0) {
-        // Not even one: the work is done here, or it would never be.
-        work = std::move(waiting_.back());
-        waiting_.pop_back();
+    if (threads_ == 0 && !start_serving()) {
         lock.unlock();
-        work();
+        return work();  // here, or it would never be done
     }
+    waiting_.push_back(std::move(work));
+    call_next(std::move(lock));
 }
 
 /// Gets one more thread to take work, if some waits. That one calls the next: often a few have done all by then.
-void ThreadPool::call_thread(std::unique_lock<std::mutex>& lock) {
+void ThreadPool::call_next(std::unique_lock<std::mutex> lock) {
     constexpr std::size_t few = 8;
     if (waiting_.empty() || called_) return;
     if (idle_ > 0) {
         called_ = true;
         lock.unlock();  // else the thread that wakes would wait for it
         arrived_.notify_one();
-    } else if (threads_ >= few) {
-        if (!watched_ && threads_ < most_threads) watched_ = start(&ThreadPool::watch);
-    } else if (start(&ThreadPool::serve)) {
-        ++threads_, called_ = true;
+    } else if (threads_ < few) {
+        start_serving();
+    } else if (!watched_ && threads_ < most_threads) {
+        watched_ = start(&ThreadPool::watch);
     }
 }
 
@@ -58,32 +61,28 @@ void ThreadPool::watch() {
         lock.unlock();
         std::this_thread::sleep_for(std::chrono::milliseconds(1));
         lock.lock();
-        if (taken_ == taken && !waiting_.empty()) threads_ += start(&ThreadPool::serve);
+        if (taken_ == taken && !waiting_.empty()) start_serving();
     }
     watched_ = false;
 }
 
 void ThreadPool::serve() {
     std::unique_lock lock(mutex_);
-    called_ = false;
     for (;;) {
+        called_ = false;  // now that somebody looks for work
         while (!waiting_.empty()) {
             std::move_only_function<void()> work = std::move(waiting_.front());
             waiting_.pop_front();
             ++taken_;
-            call_thread(lock);
-            if (lock) lock.unlock();
+            call_next(std::move(lock));
             work();
             work = nullptr;
-            lock.lock();
+            lock = std::unique_lock(mutex_);
         }
         ++idle_;
-        const bool more = arrived_.wait_for(lock, std::chrono::seconds(10), [&] {
-            called_ = false;
-            return !waiting_.empty();
-        });
+        const bool called = arrived_.wait_for(lock, std::chrono::seconds(10), [&] { return called_; });
         --idle_;
-        if (!more) return (void)--threads_;
+        if (!called) return (void)--threads_;
     }
 }
 

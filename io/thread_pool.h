@@ -22,9 +22,10 @@ public:
     void run(std::move_only_function<void()> work);
 
 private:
-    void call_thread(std::unique_lock<std::mutex>& lock);
+    void call_next(std::unique_lock<std::mutex> lock);
     void serve();
     void watch();
+    bool start_serving();
     bool start(void (ThreadPool::*task)());
 
     std::mutex mutex_;

@@ -29,6 +29,20 @@ TEST(ThreadPool, LetsWorkWaitWhenItsThreadsAreBusy) {
     EXPECT_EQ(begun, many);
 }
 
+/// Threads fall idle, are called and take work from one another at all moments. Work that nobody takes stops the test.
+TEST(ThreadPool, ForgetsNoWork) {
+    ThreadPool& pool = *new ThreadPool;  // as long as its threads
+    const auto ask = [&pool](int rounds) {
+        for (int round = 0; round < rounds; ++round) {
+            std::latch done(1 + round % 12);
+            for (int i = 0; i <= round % 12; ++i) pool.run([&] { done.count_down(); });
+            done.wait();
+        }
+    };
+    std::jthread others[] = {std::jthread(ask, 5000), std::jthread(ask, 5000)};
+    ask(5000);
+}
+
 TEST(Sequence, WorksWhereTheSystemGivesNoThread) {
     pthread_attr_t usual, huge;
     pthread_getattr_default_np(&usual);
