@@ -32,7 +32,10 @@ struct Bound {
 class Dns : public testing::Test {
 protected:
     static void SetUpTestSuite() {
-        for (int attempt = 0; attempt < 5 && !is_ready(); ++attempt) start(Bound().address);
+        for (int attempt = 0; attempt < 5 && !is_ready(); ++attempt) {
+            const Address address = Bound().address;  // free again before dnsmasq begins
+            start(address);
+        }
         ASSERT_TRUE(is_ready());
     }
     static void TearDownTestSuite() { stop(); }
@@ -101,22 +104,31 @@ TEST_F(Dns, TakesLongAnswersFromAStream) {
     EXPECT_EQ(found->size(), 60);
 }
 
-/// Answers the questions that a socket gets until there are `count` answers.
-std::thread serve(const Bound& bound, int count, std::function<Texts(std::string question)> answers) {
-    return std::thread([&bound, count, answers = std::move(answers)] {
-        for (int sent = 0; sent < count;) {
+/// Answers all questions until it goes, also those that are asked again: on a busy machine the first may be too late.
+class Server : public Bound {
+public:
+    explicit Server(std::function<Texts(std::string question)> answers)
+        : thread_([this, answers = std::move(answers)] { serve(answers); }) {}
+    ~Server() {
+        sendto(socket.number(), "", 0, 0, address.data(), address.size());
+        thread_.join();
+    }
+
+private:
+    void serve(const std::function<Texts(std::string question)>& answers) {
+        for (;;) {
             char message[512];
             sockaddr_in from;
             socklen_t size = sizeof from;
             auto* const place = reinterpret_cast<sockaddr*>(&from);
-            const ssize_t received = recvfrom(bound.socket.number(), message, sizeof message, 0, place, &size);
-            for (const std::string& answer : answers({message, static_cast<std::size_t>(received)})) {
-                sendto(bound.socket.number(), answer.data(), answer.size(), 0, place, size);
-                ++sent;
-            }
+            const ssize_t received = recvfrom(socket.number(), message, sizeof message, 0, place, &size);
+            if (received <= 0) return;
+            for (const std::string& answer : answers({message, static_cast<std::size_t>(received)}))
+                sendto(socket.number(), answer.data(), answer.size(), 0, place, size);
         }
-    });
-}
+    }
+    std::thread thread_;
+};
 /// The answer 192.0.2.`last` to a question, or a failure of the server.
 std::string answer_to(std::string question, char last, char code = ns_r_noerror) {
     question[2] = static_cast<char>(0x81), question[3] = code;
@@ -126,36 +138,32 @@ std::string answer_to(std::string question, char last, char code = ns_r_noerror)
 }
 
 TEST(DnsPeers, AsksTwoServersAtATime) {
-    const Bound silent, other;
-    std::thread thread = serve(other, 1, [](const std::string& question) { return Texts{answer_to(question, 7)}; });
+    const Bound silent;
+    const Server other([](const std::string& question) { return Texts{answer_to(question, 7)}; });
     const Address servers[] = {silent.address, other.address};
     EXPECT_EQ(look_up("a.test", servers), Texts{"192.0.2.7"});
-    thread.join();
 }
 
 TEST(DnsPeers, BelievesOnlyAnswersToItsQuestion) {
-    const Bound bound;
-    std::thread thread = serve(bound, 6, [](const std::string& question) {
+    const Server server([](const std::string& question) {
         std::string guessed = answer_to(question, 66), other_name = guessed, echoed = question;
         guessed[0] ^= 1, other_name[13] ^= 1;
         return Texts{guessed, other_name, echoed, "", question.substr(0, 5), answer_to(question, 7)};
     });
-    EXPECT_EQ(look_up("a.test", {&bound.address, 1}), Texts{"192.0.2.7"});
-    thread.join();
+    EXPECT_EQ(look_up("a.test", {&server.address, 1}), Texts{"192.0.2.7"});
 }
 
 TEST(DnsPeers, GoesOnBehindServersThatFail) {
-    const Bound failing[2], good;
-    std::thread threads[] = {
-        serve(failing[0], 1, [](const std::string& question) { return Texts{answer_to(question, 0, ns_r_servfail)}; }),
-        serve(failing[1], 1, [](const std::string& question) { return Texts{answer_to(question, 0, ns_r_refused)}; }),
-        serve(good, 1, [](const std::string& question) { return Texts{answer_to(question, 7)}; }),
-    };
-    const Address servers[] = {failing[0].address, failing[1].address, good.address};
+    const Server fails([](const std::string& question) { return Texts{answer_to(question, 0, ns_r_servfail)}; });
+    const Server refuses([](const std::string& question) { return Texts{answer_to(question, 0, ns_r_refused)}; });
+    const Server good([](const std::string& question) { return Texts{answer_to(question, 7)}; });
+    const Address servers[] = {fails.address, refuses.address, good.address};
     EXPECT_EQ(look_up("a.test", servers), Texts{"192.0.2.7"});
-    for (std::thread& thread : threads) thread.join();
-    const Address nobody = Bound().address;
-    EXPECT_EQ(look_up("a.test", {&nobody, 1}).error(), "io error: Connection refused (os error 111)");
+
+    // Connected to itself, a socket takes nobody else's questions, and nobody else can take its port.
+    const Bound nobody;
+    ASSERT_EQ(connect(nobody.socket.number(), nobody.address.data(), nobody.address.size()), 0);
+    EXPECT_EQ(look_up("a.test", {&nobody.address, 1}).error(), "io error: Connection refused (os error 111)");
 }
 
 }

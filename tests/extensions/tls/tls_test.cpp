@@ -32,7 +32,7 @@ std::string run(const std::string& program) {
 class TlsOps : public testing::Test {
 protected:
     static void SetUpTestSuite() {
-        static const std::string file = testing::TempDir() + "quillmere-tls-authority.pem";
+        static const std::string file = testing::TempDir() + "quillmere-tls-" + std::to_string(getpid()) + ".pem";
         std::ofstream(file) << TlsPeer::authority_certificate();
         setenv("SSL_CERT_FILE", file.c_str(), true);
     }
