@@ -94,7 +94,7 @@ await withFolder(folder => {
 });
 
 // Where there is no memory for what a program writes, the call has failed. (Sanitizers take much of the address space.)
-if (!execPath().includes("build-checked")) await withFolder(folder => {
+if (!execPath().includes("/build-")) await withFolder(folder => {
     writeTextFileSync(`${folder}/child.js`, `
         import { Command } from "quillmere:command";
         const output = new Command("head", { args: ["-c", "300M", "/dev/zero"] }).output();
