@@ -7,6 +7,7 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <string>
 #include <thread>
@@ -72,6 +73,7 @@ struct HttpsServer::Secrets {
 };
 
 inline HttpsServer::HttpsServer(const std::string& certificate_file) : secrets_(new Secrets(certificate_file)) {
+    std::signal(SIGPIPE, SIG_IGN);  // clients leave early
     socket_ = socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0);
     sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
     socklen_t size = sizeof address;
