@@ -25,8 +25,8 @@ Io<> set_ip_option(const Address& local, int descriptor, Option option, int valu
 
 }
 
-Datagram::Datagram(IoChannel& channel, int descriptor)
-    : local(Address::local_of(descriptor)), socket_(channel, descriptor), receiving_(channel) {}
+Datagram::Datagram(IoChannel& channel, Descriptor descriptor)
+    : local(Address::local_of(descriptor.number())), socket_(channel, std::move(descriptor)), receiving_(channel) {}
 
 Io<Datagram::Packet> Datagram::try_receive(std::size_t most) {
     std::string bytes(most, '\0');
@@ -87,7 +87,7 @@ Io<std::shared_ptr<Datagram>> bind_datagram(IoChannel& channel, const Address& a
     Io<Descriptor> made = open_socket(channel, address.family(), SOCK_DGRAM);
     if (!made) return std::unexpected(made.error());
     if (::bind(made->number(), address.data(), address.size())) return std::unexpected(system_error());
-    return std::make_shared<Datagram>(channel, made->release());
+    return std::make_shared<Datagram>(channel, *std::move(made));
 }
 
 Io<unsigned> find_interface(const Address& address) {

@@ -11,7 +11,7 @@ namespace quillmere {
 /// A UDP socket. All functions are called on the channel's thread; those that wait keep the socket alive.
 class Datagram : public std::enable_shared_from_this<Datagram> {
 public:
-    Datagram(IoChannel& channel, int descriptor);
+    Datagram(IoChannel& channel, Descriptor descriptor);
 
     struct Packet {
         std::string bytes;

@@ -99,10 +99,10 @@ struct Socket::State : Waits {
     SocketService& service;
 };
 
-Socket::Socket(IoChannel& channel, int descriptor)
-    : descriptor_(descriptor), state_(new State{{}, asio::use_service<SocketService>(channel.context())}) {
-    fcntl(descriptor, F_SETFL, fcntl(descriptor, F_GETFL) | O_NONBLOCK);
-    state_->service.add(descriptor, *state_);
+Socket::Socket(IoChannel& channel, Descriptor given)
+    : descriptor_(std::move(given)), state_(new State{{}, asio::use_service<SocketService>(channel.context())}) {
+    fcntl(descriptor(), F_SETFL, fcntl(descriptor(), F_GETFL) | O_NONBLOCK);
+    state_->service.add(descriptor(), *state_);
 }
 Socket::~Socket() { state_->service.remove(descriptor(), *state_); }
 

@@ -17,7 +17,7 @@ Io<Descriptor> open_socket(IoChannel& channel, int family, int type);
 /// if the call would have blocked, and tries again.
 class Socket {
 public:
-    Socket(IoChannel& channel, int descriptor);
+    Socket(IoChannel& channel, Descriptor descriptor);
     ~Socket();
     int descriptor() const { return descriptor_.number(); }
 

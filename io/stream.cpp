@@ -32,11 +32,11 @@ const auto not_connected = [] { return std::unexpected(system_error(ENOTCONN)); 
 
 }
 
-Stream::Stream(IoChannel& channel, int descriptor, const Address& peer)
-    : local(Address::local_of(descriptor)),
+Stream::Stream(IoChannel& channel, Descriptor descriptor, const Address& peer)
+    : local(Address::local_of(descriptor.number())),
       remote(peer),
       channel_(channel),
-      socket_(std::in_place, channel, descriptor) {}
+      socket_(std::in_place, channel, std::move(descriptor)) {}
 
 // --- Connecting
 
@@ -62,8 +62,7 @@ Async<Io<>> Stream::connect(std::vector<Address> addresses) {
 Async<Io<>> Stream::connect_to(Address address, bool last) {
     Io<Descriptor> opened = open_socket(channel_, address.family(), SOCK_STREAM);
     if (!opened) co_return std::unexpected(opened.error());
-    const int made = opened->release();
-    socket_.emplace(channel_, made);
+    const int made = socket_.emplace(channel_, *std::move(opened)).descriptor();
     if (!last) set_option(made, IPPROTO_TCP, TCP_SYNCNT, 1);
     while (::connect(made, address.data(), address.size())) {
         if (errno != EINPROGRESS && errno != EALREADY) co_return std::unexpected(system_error());
@@ -289,8 +288,8 @@ bool Stream::set_keepalive(bool on) {
 
 // --- Listeners
 
-Listener::Listener(IoChannel& channel, int descriptor)
-    : local(Address::local_of(descriptor)), channel_(channel), socket_(channel, descriptor) {}
+Listener::Listener(IoChannel& channel, Descriptor descriptor)
+    : local(Address::local_of(descriptor.number())), channel_(channel), socket_(channel, std::move(descriptor)) {}
 
 Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
     // Failures of one connection, which Linux hands on here: the next one may do better.
@@ -303,9 +302,9 @@ Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
         sockaddr_in6 peer;  // may have gone before it could be asked for
         socklen_t size = sizeof peer;
         auto* const place = reinterpret_cast<sockaddr*>(&peer);
-        const int accepted = ::accept4(socket_.descriptor(), place, &size, SOCK_CLOEXEC);
-        if (accepted >= 0) {
-            const auto stream = std::make_shared<Stream>(channel_, accepted, Address::from(*place, size));
+        Descriptor accepted(::accept4(socket_.descriptor(), place, &size, SOCK_CLOEXEC));
+        if (accepted) {
+            const auto stream = std::make_shared<Stream>(channel_, std::move(accepted), Address::from(*place, size));
             // Queued behind the requests of all connections before it, the last of a thousand would wait for seconds.
             if (!waited) co_await suspend([&](Resume resume) { channel_.post_soon(std::move(resume)); });
             co_return stream;
@@ -333,7 +332,7 @@ Io<std::shared_ptr<Listener>> listen(IoChannel& channel, const Address& address,
     if (share_port) set_option(made->number(), SOL_SOCKET, SO_REUSEPORT, true);
     if (::bind(made->number(), address.data(), address.size()) || ::listen(made->number(), 1024))
         return std::unexpected(system_error());
-    return std::make_shared<Listener>(channel, made->release());
+    return std::make_shared<Listener>(channel, *std::move(made));
 }
 
 }

@@ -15,7 +15,7 @@ namespace quillmere {
 class Stream : public std::enable_shared_from_this<Stream> {
 public:
     explicit Stream(IoChannel& channel) : channel_(channel) {}
-    Stream(IoChannel& channel, int descriptor, const Address& peer);
+    Stream(IoChannel& channel, Descriptor descriptor, const Address& peer);
 
     /// To the first of the host's addresses that answers; the error is that of the last.
     Async<Io<>> connect(std::string host, std::uint16_t port);
@@ -92,7 +92,7 @@ private:
 /// A TCP socket that takes connections.
 class Listener : public std::enable_shared_from_this<Listener> {
 public:
-    Listener(IoChannel& channel, int descriptor);
+    Listener(IoChannel& channel, Descriptor descriptor);
 
     /// The next connection, first come, first served; ECANCELED once the listener is closed.
     Async<Io<std::shared_ptr<Stream>>> accept();

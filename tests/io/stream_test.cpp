@@ -6,6 +6,7 @@
 #include <cstring>
 
 #include "tests/io/waiting_test.h"
+#include "tests/without_memory.h"
 
 using namespace quillmere;
 
@@ -222,3 +223,14 @@ TEST_F(StreamTest, EndsWithItsChannel) {
 }
 
 }
+
+#ifndef QUILLMERE_CHECKED  // whose shadow memory takes more than any limit
+TEST_F(StreamTest, ClosesWhatThereIsNoMemoryFor) {
+    const Address address = *Address::parse("127.0.0.1", 0);
+    const int next = dup(0);  // the number of the next descriptor
+    close(next);
+    const auto is_free = [next] { return fcntl(next, F_GETFD) < 0; };
+    EXPECT_EXIT(run_without_memory([&] { (void)listen(*channel, address, false); }, is_free),
+                testing::ExitedWithCode(0), "");
+}
+#endif
