@@ -267,7 +267,16 @@ struct JsonValue {
     using Array = std::vector<JsonValue>;
     using Object =
         std::vector<std::pair<std::string, JsonValue>>;  // in the order of the text; a repeated key stays twice
-    std::variant<std::nullptr_t, bool, double, std::string, Array, Object> data;
+    using Any = std::variant<std::nullptr_t, bool, double, std::string, Array, Object>;
+    /// Where a text or a list finds no memory to be copied, libstdc++ 12 destroys the copy that a variant hasn't made. So
+    /// this one is made of the copied part.
+    struct Data : Any {
+        using Any::Any;
+        Data(Data&&) = default;
+        Data(const Data& other) : Any(std::visit([](const auto& part) { return Any(part); }, other)) {}
+        Data& operator=(Data&&) = default;
+        Data& operator=(const Data& other) { return *this = Data(other); }
+    } data;
 
     /// The member with this name, the last one if it is repeated; null when there is none or this is no object.
     const JsonValue* find(std::string_view name) const;

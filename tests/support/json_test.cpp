@@ -3,6 +3,8 @@
 #include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
+#include "tests/without_memory.h"
+
 using namespace quillmere;
 
 TEST(Json, reads_values_and_writes_them_again) {
@@ -60,3 +62,13 @@ TEST(Json, tells_what_is_wrong_and_where) {
               "Invalid JSON value at line 1 column 14\n\n\t20, 30, x, 40, 5\n\t........^.......\n");
     EXPECT_THAT(parse_json(std::string(100'000, '[')).error(), ::testing::StartsWith("JSON is nested too deeply"));
 }
+
+#ifndef QUILLMERE_CHECKED  // whose shadow memory takes more than any limit
+TEST(Json, throws_where_a_copy_has_no_memory) {
+    for (const std::string_view text : {"[1]", "{\"a\":1}", "\"a text that takes memory\""}) {
+        const JsonValue value = *parse_json(text);
+        const auto copy = [&] { return JsonValue(value); };
+        EXPECT_EXIT(run_without_memory(copy, [] { return true; }), testing::ExitedWithCode(0), "") << text;
+    }
+}
+#endif
