@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <cstdlib>
 #include <cstring>
 #include <new>
 
@@ -27,6 +28,19 @@ struct Free {
 template <class T>
 using Owned = std::unique_ptr<T, Free>;
 
+/// Whether OpenSSL has asked this thread for memory in vain. It answers alike for a wrong signature and for one that it
+/// had no memory to check.
+thread_local constinit bool memory_missed = false;
+
+void* noted(void* memory, std::size_t size) {
+    if (!memory && size > 0) memory_missed = true;
+    return memory;
+}
+[[maybe_unused]] const bool notes_missing_memory = CRYPTO_set_mem_functions(
+    [](std::size_t size, const char*, int) { return noted(std::malloc(size), size); },
+    [](void* old, std::size_t size, const char*, int) { return noted(std::realloc(old, size), size); },
+    [](void* memory, const char*, int) { std::free(memory); });
+
 }
 
 void need(bool done) {
@@ -35,18 +49,29 @@ void need(bool done) {
     throw std::bad_alloc();
 }
 
+namespace {
+
+/// An algorithm of OpenSSL, by its name. Looking it up takes longer than a short digest, so it is kept.
+template <auto fetch>
+auto* look_up(const char* name) {
+    auto* const found = fetch(nullptr, name, nullptr);
+    need(found != nullptr);
+    return found;
+}
+
+}
+
 // --- Hash functions
 
 const EVP_MD* find_hash(std::string_view name) {
-    // Looking an algorithm up takes OpenSSL longer than a short digest.
     static const struct {
         std::string_view name;
         const EVP_MD* hash;
     } hashes[] = {
-        {"SHA-1", EVP_MD_fetch(nullptr, "SHA1", nullptr)},
-        {"SHA-256", EVP_MD_fetch(nullptr, "SHA256", nullptr)},
-        {"SHA-384", EVP_MD_fetch(nullptr, "SHA384", nullptr)},
-        {"SHA-512", EVP_MD_fetch(nullptr, "SHA512", nullptr)},
+        {"SHA-1", look_up<EVP_MD_fetch>("SHA1")},
+        {"SHA-256", look_up<EVP_MD_fetch>("SHA256")},
+        {"SHA-384", look_up<EVP_MD_fetch>("SHA384")},
+        {"SHA-512", look_up<EVP_MD_fetch>("SHA512")},
     };
     for (const auto& known : hashes) {
         if (known.name == name) return known.hash;
@@ -96,7 +121,7 @@ bool is_same(Bytes left, Bytes right) {
 namespace {
 
 void derive_by_pbkdf2(const Derivation& derivation, std::span<std::uint8_t> result) {
-    static EVP_KDF* const method = EVP_KDF_fetch(nullptr, "PBKDF2", nullptr);
+    static EVP_KDF* const method = look_up<EVP_KDF_fetch>("PBKDF2");
     const Owned<EVP_KDF_CTX> context(EVP_KDF_CTX_new(method));
     // OpenSSL refuses passwords of 2 GiB. HMAC takes the digest for any that is longer than a block.
     Bytes password = derivation.secret;
@@ -157,9 +182,9 @@ enum class Mode : std::uint8_t { Counter, Galois };
 /// AES with a key of this size; null when there is none.
 const EVP_CIPHER* aes(Mode mode, std::size_t key_size) {
     static const EVP_CIPHER* const ciphers[2][3] = {
-        {EVP_CIPHER_fetch(nullptr, "AES-128-CTR", nullptr), EVP_CIPHER_fetch(nullptr, "AES-192-CTR", nullptr),
-         EVP_CIPHER_fetch(nullptr, "AES-256-CTR", nullptr)},
-        {EVP_CIPHER_fetch(nullptr, "AES-128-GCM", nullptr), nullptr, EVP_CIPHER_fetch(nullptr, "AES-256-GCM", nullptr)},
+        {look_up<EVP_CIPHER_fetch>("AES-128-CTR"), look_up<EVP_CIPHER_fetch>("AES-192-CTR"),
+         look_up<EVP_CIPHER_fetch>("AES-256-CTR")},
+        {look_up<EVP_CIPHER_fetch>("AES-128-GCM"), nullptr, look_up<EVP_CIPHER_fetch>("AES-256-GCM")},
     };
     return key_size == 16 || key_size == 24 || key_size == 32 ? ciphers[static_cast<int>(mode)][key_size / 8 - 2]
                                                               : nullptr;
@@ -428,7 +453,9 @@ void run_operation(std::string_view name, Operands& operands) {
     for (const auto table : {std::span<const Operation>(operations), p256_operations}) {
         const auto found = std::ranges::find(table, name, &Operation::name);
         if (found == table.end()) continue;
+        memory_missed = false;
         found->run(operands);
+        need(!memory_missed);
         ERR_clear_error();  // what was refused must not look like a fault of the next TLS connection
         return;
     }

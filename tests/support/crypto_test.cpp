@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "support/base64.h"
+#include "tests/without_memory.h"
 
 using namespace quillmere;
 using namespace quillmere::crypto;
@@ -256,3 +257,17 @@ TEST(Crypto, reads_and_writes_keys_on_p256) {
         EXPECT_TRUE(read == "Invalid P-256 PKCS #8 key" || read == scalar) << at;
     }
 }
+
+#ifndef QUILLMERE_CHECKED  // whose shadow memory takes more than any limit
+TEST(Crypto, takes_no_signature_for_wrong_that_it_had_no_memory_to_check) {
+    const std::string seed(2 * 32, '1');
+    const std::string point = *hex_decode(run("ed25519-public", {seed}));
+    const std::string signature = *hex_decode(run("ed25519-sign", {seed, "6d"}));
+    const Operands::Operand given[] = {bytes_of(point), bytes_of("m"), bytes_of(signature)};
+    Operands in(given, nullptr);
+    run_operation("ed25519-verify", in);
+    ASSERT_TRUE(in.verdict.value());
+    const auto verify = [&] { run_operation("ed25519-verify", in); };
+    EXPECT_EXIT(run_without_memory(verify, [] { return true; }), testing::ExitedWithCode(0), "");
+}
+#endif
