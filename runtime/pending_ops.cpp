@@ -28,7 +28,7 @@ void PendingOps::settle(OpId op, const std::function<ThrowOr<>(Agent&)>& outcome
         Agent& agent = *host_.agent;
         const quor::PromiseCapability capability = quor::capability_of(quor::Object(promises_[op]));
         remove(op);
-        const ThrowOr<> value = outcome(agent);
+        const ThrowOr<> value = agent.or_out_of_memory([&] { return outcome(agent); });
         if (value.threw()) {
             quor::reject_promise(agent, capability, std::exchange(agent.thrown, {}));
         } else {

@@ -77,11 +77,22 @@ std::expected<void, CoreError> Runtime::run_jobs() {
     });
 }
 
+std::expected<void, CoreError> Runtime::end() const {
+    // A module that waits for what never comes ends without a word. But where memory was missing, what it waits for may have
+    // got lost with that.
+    const bool waits = std::ranges::any_of(entry_promises_, [&](const auto& entry) {
+        return agent.heap[quor::Index<quor::PromiseHeapData>(*entry)].state == quor::PromiseHeapData::Pending;
+    });
+    if (!waits || !agent.has_lacked_memory) return {};
+    return std::unexpected(
+        make_error(ErrorKind::RuntimeError, {"The program waits for something that got lost when memory was missing"}));
+}
+
 std::expected<void, CoreError> Runtime::run() {
     for (;;) {
         if (auto jobs = run_jobs(); !jobs || host.loop.closed || agent.heap.is_stopped()) return jobs;
         if (host.loop.run_task()) continue;
-        if (!host.loop.work_left()) return {};
+        if (!host.loop.work_left()) return end();
         host.loop.wait();
     }
 }

@@ -38,6 +38,8 @@ public:
 
 private:
     Runtime(RuntimeOptions options);
+    /// What is to be said when nothing is left to do.
+    std::expected<void, CoreError> end() const;
 
     std::vector<quor::Global<quor::Object>> entry_promises_;
 };

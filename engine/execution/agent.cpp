@@ -197,6 +197,7 @@ Threw Agent::throw_error(ErrorType type, std::string_view message) {
 Threw Agent::throw_stack_overflow() { return throw_range_error("Maximum call stack size exceeded"); }
 
 Threw Agent::throw_allocation_exception() {
+    has_lacked_memory = true;
     return throw_range_error("memory allocation failed because the memory allocator returned an error");
 }
 

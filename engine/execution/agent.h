@@ -79,6 +79,7 @@ public:
     Threw throw_value(Value value);
     /// The RangeError for a request of more memory than there is.
     Threw throw_allocation_exception();
+    bool has_lacked_memory = false;  // whether that was ever thrown
     /// The same after a std::bad_alloc: there is room for the error, and a collection comes next.
     Threw throw_out_of_memory();
     /// What `work` answers, or that error: for those who have to tidy up behind a throw.

@@ -33,6 +33,12 @@ std::string take(Id<"ID must be a number"> id, Decimal<std::uint16_t, "Invalid p
 Value fill_memory(Agent& agent) {
     return run_blocking(agent, []() -> Outcome<std::string> { throw std::bad_alloc(); });
 }
+/// What it comes to doesn't fit into the heap.
+struct Huge {};
+ThrowOr<> to_value(Agent&, Huge) { throw std::bad_alloc(); }
+Value answer_too_much(Agent& agent) {
+    return run_blocking(agent, []() -> Outcome<Huge> { return Huge(); });
+}
 /// It can't even begin.
 Value refuse(Agent& agent) {
     struct {
@@ -62,7 +68,7 @@ constexpr Op ops[] = {
     {"fill_later", op<fill_later>, 1},   {"record", op<record>, 1},
     {"read_later", op<read_later>, 1},   {"take", op<take>, 3},
     {"fill_memory", op<fill_memory>, 0}, {"wait", op<wait>, 1},
-    {"refuse", op<refuse>, 0},
+    {"refuse", op<refuse>, 0},           {"answer_too_much", op<answer_too_much>, 0},
 };
 constexpr Op native_ops[] = {{"shout", op<shout>, 1}};
 constexpr ScriptSource modules[] = {
@@ -125,7 +131,11 @@ TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
     EXPECT_EQ(run("Promise.reject(1); for (const one of 'ab') Promise.reject(one).catch(record)"),
               "Runtime error: Unhandled promise rejection");
     EXPECT_EQ(run("fill_memory().catch(record)"), "Cannot allocate memory (os error 12);");
+    EXPECT_EQ(run("__quillmere__.answer_too_much().catch(({ name }) => record(name))"), "RangeError;");
     EXPECT_EQ(run("try { __quillmere__.refuse() } catch ({ name }) { record(name) }"), "RangeError;");  // and ends
+    EXPECT_EQ(run("await new Promise(() => {})"), "");
+    EXPECT_EQ(run("try { __quillmere__.refuse() } catch {} await new Promise(() => {})"),
+              "The program waits for something that got lost when memory was missing");
     EXPECT_EQ(run(R"(
         record('first');
         Promise.resolve().then(() => record('job'));
