@@ -9,6 +9,7 @@
 #include "cli/cli.h"
 #include "io/process.h"
 #include "support/memory.h"
+#include "support/reserve.h"
 #include "support/utf.h"
 
 namespace {
@@ -42,6 +43,7 @@ int main(int count, char** words) {
     std::set_terminate(end_for_exception);
     open_standard_streams();
     quillmere::take_memory_in_pieces();
+    quillmere::make_reserve();
     // Writing into a closed pipe, or beyond the permitted size of files, is an error like any other.
     for (const int signal : {SIGPIPE, SIGXFSZ}) std::signal(signal, SIG_IGN);
     std::signal(SIGCHLD, SIG_DFL);  // whoever started this process may ignore it, and then no child tells how it ended

@@ -23,6 +23,7 @@
 #include "engine/values/convert.h"
 #include "io/files.h"
 #include "support/memory.h"
+#include "support/reserve.h"
 
 namespace quor {
 
@@ -323,6 +324,7 @@ struct File {
 
 int main(int count, char** arguments) {
     quillmere::take_memory_in_pieces();
+    quillmere::make_reserve();
     bool module = false, strict = false;
     std::vector<quor::File> files;
     for (int i = 1; i < count; ++i) {

@@ -14,6 +14,7 @@
 #include "engine/objects/primitive_object.h"
 #include "engine/objects/regexp.h"
 #include "engine/values/string.h"
+#include "support/reserve.h"
 
 namespace quor {
 
@@ -218,7 +219,7 @@ ThrowOr<void> handle_interrupt(Agent& agent) {
     if (agent.heap.automatic) agent.collect();
     // Right after such an error the script gets some more, to let go of what it holds.
     const bool lenient = std::exchange(agent.heap.has_refused, false) && agent.heap.has_room(0);
-    if (lenient || !agent.heap.is_full()) return {};
+    if (lenient || (!agent.heap.is_full() && quillmere::restore_reserve())) return {};
     agent.heap.has_refused = true;
     return agent.throw_allocation_exception();
 }

@@ -11,6 +11,7 @@
 
 #include "engine/execution/host_hooks.h"
 #include "engine/heap/marker.h"
+#include "support/reserve.h"
 
 namespace quor {
 
@@ -104,6 +105,7 @@ bool worth_moving(const Pool<Record>& pool, std::size_t living) {
 }
 
 void Agent::collect() noexcept {
+    const quillmere::WholeReserve reserve;  // the lists of what is found may be long
     const std::unique_ptr<Marking> begun = begin_marking(*this, heap);
     if (!begun) return heap.put_off_collection();
     Marking& marking = *begun;
