@@ -54,35 +54,52 @@ struct Parameter<Position> : ConvertedParameter<Position, read_position> {};
 
 namespace {
 
-/// The one text that was found, or null.
-ThrowOr<> first(Agent& agent, const std::optional<std::vector<std::string>>& found) {
-    return found && !found->empty() ? to_value(agent, found->front()) : quor::null;
-}
-
 ThrowOr<bool> storage_new(Agent& agent, ChosenStore store) {
     if (!store->open()) return agent.throw_error("LocalStorage is not supported in this context");
     return store.lasts;
 }
 
-double storage_length(ChosenStore store) { return static_cast<double>(count_items(store.store).value_or(0)); }
+// Where there is no storage, there are no items, and none to remove. But what can't be read must not seem to be missing:
+// scripts would put something else in its place.
+
+ThrowOr<double> storage_length(Agent& agent, ChosenStore store) {
+    if (!store->open()) return 0;
+    const std::optional<std::size_t> count = count_items(store.store);
+    return count ? ThrowOr<double>(static_cast<double>(*count)) : agent.throw_error("Failed to read items");
+}
+
+using Texts = std::vector<std::string>;
+ThrowOr<Texts> read(Agent& agent, ChosenStore store, std::string_view sql,
+                    std::initializer_list<sqlite::Field> values) {
+    if (!store->open()) return Texts();
+    std::optional<Texts> texts = store->texts(sql, values);
+    return texts ? ThrowOr<Texts>(*std::move(texts)) : agent.throw_error("Failed to read items");
+}
+/// The one text that is found, or null.
+ThrowOr<> read_one(Agent& agent, ChosenStore store, std::string_view sql, const sqlite::Field& value) {
+    const Texts found = TRY(read(agent, store, sql, {value}));
+    return found.empty() ? quor::null : to_value(agent, found.front());
+}
 
 ThrowOr<> storage_key(Agent& agent, ChosenStore store, Position position) {
-    if (!position) return quor::null;
-    return first(agent, store->texts("SELECT key FROM data LIMIT 1 OFFSET ?", {*position}));
+    return position ? read_one(agent, store, "SELECT key FROM data LIMIT 1 OFFSET ?", *position) : quor::null;
+}
+ThrowOr<> storage_get_item(Agent& agent, ChosenStore store, GivenText key) {
+    return key ? read_one(agent, store, "SELECT value FROM data WHERE key = ?", *key) : quor::null;
+}
+ThrowOr<Texts> storage_iterate_keys(Agent& agent, ChosenStore store) {
+    return read(agent, store, "SELECT key FROM data", {});
 }
 
-ThrowOr<> storage_get_item(Agent& agent, ChosenStore store, GivenText key) {
-    if (!key || !store->open()) return quor::null;
-    std::optional<std::string> item;
-    const auto take = [&](const sqlite::Statement& row) {
-        const sqlite::Field value = row[0];
-        if (const auto* const text = std::get_if<std::string_view>(&value)) item = *text;
-    };
-    // One that can't be read must not seem missing: scripts would put another in its place.
-    if (!store->query("SELECT value FROM data WHERE key = ?", {*key}, take))
-        return agent.throw_error("Failed to read item");
-    return item ? to_value(agent, *item) : quor::null;
+ThrowOr<void> remove(Agent& agent, ChosenStore store, std::string_view sql,
+                     std::initializer_list<sqlite::Field> values) {
+    if (!store->open() || store->query(sql, values)) return {};
+    return agent.throw_error("Failed to remove items");
 }
+ThrowOr<void> storage_remove_item(Agent& agent, ChosenStore store, GivenText key) {
+    return key ? remove(agent, store, "DELETE FROM data WHERE key = ?", {*key}) : ThrowOr<void>();
+}
+ThrowOr<void> storage_clear(Agent& agent, ChosenStore store) { return remove(agent, store, "DELETE FROM data", {}); }
 
 ThrowOr<void> storage_set_item(Agent& agent, ChosenStore store, GivenText key, GivenText value) {
     if (!key || !value) return {};
@@ -92,20 +109,6 @@ ThrowOr<void> storage_set_item(Agent& agent, ChosenStore store, GivenText key, G
     if (!count || !store->query("INSERT OR REPLACE INTO data (key, value) VALUES (?, ?)", {*key, *value}))
         return agent.throw_error("Failed to store item");
     return {};
-}
-
-ThrowOr<void> storage_remove_item(Agent& agent, ChosenStore store, GivenText key) {
-    if (!key || !store->open() || store->query("DELETE FROM data WHERE key = ?", {*key})) return {};
-    return agent.throw_error("Failed to remove item");
-}
-
-ThrowOr<void> storage_clear(Agent& agent, ChosenStore store) {
-    if (!store->open() || store->query("DELETE FROM data", {})) return {};
-    return agent.throw_error("Failed to remove items");
-}
-
-std::vector<std::string> storage_iterate_keys(ChosenStore store) {
-    return store->texts("SELECT key FROM data").value_or(std::vector<std::string>());
 }
 
 constexpr Op ops[] = {

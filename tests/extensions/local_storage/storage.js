@@ -73,13 +73,14 @@ check(() => sessionStorage.which = "new", "Error: Exceeded maximum storage size"
 // Whoever removes what can't be removed, as on a full disk, hears of it.
 const file = new DatabaseSync(`${env.get("TMPDIR")}/quillmere_storage/local_storage`);
 file.exec("CREATE TRIGGER keep BEFORE DELETE ON data WHEN old.key = 'which' BEGIN SELECT raise(ABORT, 'kept'); END");
-check(() => localStorage.removeItem("which"), "Error: Failed to remove item");
+check(() => localStorage.removeItem("which"), "Error: Failed to remove items");
 check(() => localStorage.clear(), "Error: Failed to remove items");
 check(() => localStorage.which, "local");
 file.exec("DROP TRIGGER keep");
 
 // Nor does an item seem missing when it can't be read.
 file.exec("ALTER TABLE data RENAME TO gone");
-check(() => localStorage.which, "Error: Failed to read item");
+for (const read of [() => localStorage.which, () => localStorage.key(0), () => localStorage.length, () => Object.keys(localStorage)])
+    check(read, "Error: Failed to read items");
 file.exec("ALTER TABLE gone RENAME TO data");
 check(() => localStorage.which, "local");
