@@ -32,10 +32,14 @@ std::string run(const std::string& program) {
 class TlsOps : public testing::Test {
 protected:
     static void SetUpTestSuite() {
-        static const std::string file = testing::TempDir() + "quillmere-tls-" + std::to_string(getpid()) + ".pem";
         std::ofstream(file) << TlsPeer::authority_certificate();
         setenv("SSL_CERT_FILE", file.c_str(), true);
     }
+    static void TearDownTestSuite() { unlink(file.c_str()); }
+
+private:
+    // Each process has an authority of its own.
+    static inline const std::string file = testing::TempDir() + "quillmere-tls-" + std::to_string(getpid()) + ".pem";
 };
 
 TEST_F(TlsOps, ReadAndWrite) {
