@@ -4,7 +4,7 @@ namespace quor {
 
 using namespace syntax;
 
-void Compiler::class_definition(const Class& definition, Value name, Register target) {
+void Compiler::class_definition(const Class& definition, Value name, Register target, Register key) {
     const std::uint32_t start = position();
     const InScope scope(*this, definition.scope);
     if (definition.heritage) {
@@ -19,6 +19,10 @@ void Compiler::class_definition(const Class& definition, Value name, Register ta
     }
     at(definition.heritage ? *definition.heritage : Node{.kind = Kind::ClassExpression, .span = definition.span});
     emit_wide(Op::CreateClass, target, closure(*definition.constructor, name));
+    if (key != none) {
+        emit(Op::Load, target);
+        emit(Op::NameFunction, key);
+    }
     for (const ClassElement* element : definition.elements) {
         const Temporaries saved(*this);
         class_element(*element, target);
@@ -102,8 +106,7 @@ void Compiler::field(const ClassElement& element) {
         emit_wide(Op::LoadConstantTo, key, constant(name));
         name = property_name(name);
     }
-    element.value ? named_value(*element.value, name) : load_undefined();
-    if (element.computed && element.value && takes_name(*element.value)) emit(Op::NameFunction, key);
+    element.value ? named_value(*element.value, name, element.computed ? key : none) : load_undefined();
     at(element);
     is_private ? emit(Op::DefinePrivate, 0, key, std::uint32_t(PrivateElement::Field)) : emit(Op::DefineField, 0, key);
 }

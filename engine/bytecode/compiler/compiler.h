@@ -43,8 +43,8 @@ private:
     }
 
     // --- Classes (classes.cpp)
-    /// Leaves the constructor in the register `target` (target + 1 is used too).
-    void class_definition(const tree::Class& definition, Value name, Register target);
+    /// Leaves the constructor in the register `target` (target + 1 is used too). The register `key` may name the class.
+    void class_definition(const tree::Class& definition, Value name, Register target, Register key = none);
     void class_element(const tree::ClassElement& element, Register target);
     void initialise_fields();
     void fields();
@@ -166,8 +166,8 @@ private:
                      const tree::Expression* last = nullptr);
     /// Jumps when the value's truth is `when`, else goes on behind.
     void condition(const tree::Expression& node, bool when, Label& target);
-    /// A value that may take a name: `let f = () => 1`.
-    void named_value(const tree::Expression& node, Value name);
+    /// A value that may take a name, as in `let f = () => 1`, or in `{[key]: class {}}` that of the register `key`.
+    void named_value(const tree::Expression& node, Value name, Register key = none);
     void named_value_to(const tree::Expression& node, Value name, Register target, bool fresh);
     void load(Value constant);
     void load_undefined() { load(undefined); }

@@ -262,17 +262,17 @@ bool Compiler::may_write(const Expression& node, Register variable, int& budget)
 
 // --- Values with a name
 
-void Compiler::named_value(const Expression& node, Value name) {
-    if (node.kind == Kind::FunctionExpression && !node.as<FunctionExpression>().function->self) {
-        return create_closure(*node.as<FunctionExpression>().function, name);
+void Compiler::named_value(const Expression& node, Value name, Register key) {
+    if (!takes_name(node)) return value(node);
+    if (node.kind == Kind::FunctionExpression) {
+        create_closure(*node.as<FunctionExpression>().function, name);
+        if (key != none) emit(Op::NameFunction, key);
+        return;
     }
-    if (node.kind == Kind::ClassExpression && !node.as<ClassExpression>().definition->self) {
-        const Temporaries saved(*this);
-        const Register made = allocate(2);
-        class_definition(*node.as<ClassExpression>().definition, name, made);
-        return emit(Op::Load, made);
-    }
-    value(node);
+    const Temporaries saved(*this);
+    const Register made = allocate(2);
+    class_definition(*node.as<ClassExpression>().definition, name, made, key);
+    emit(Op::Load, made);
 }
 
 void Compiler::named_value_to(const Expression& node, Value name, Register target, bool fresh) {

@@ -136,9 +136,12 @@ void Compiler::object_property(const Property& property, Register target) {
         create_closure(*property.value->as<FunctionExpression>().function, Value());
         return emit(Op::DefineMethod, target, key, true);
     }
-    named_value(*property.value, property.computed ? Value() : property_name(name));
-    if (property.computed && takes_name(*property.value)) emit(Op::NameFunction, key);
-    if (property.computed) at(*property.key);
+    if (property.computed) {
+        named_value(*property.value, Value(), key);
+        at(*property.key);
+    } else {
+        named_value(*property.value, property_name(name));
+    }
     emit(Op::DefineElement, target, key);
 }
 

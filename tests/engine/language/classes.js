@@ -114,4 +114,6 @@ check(() => new (class extends Array { constructor(...items) { super(...items, 3
   log(new Default(3).x, Default.length, Default.name, Object.getPrototypeOf(Default) === Base);
   log(new (class extends Array { first() { return this[0]; } })(7, 8).first());
   log(class { static name = "own"; }.name, (class { }).name === "", ({ f: class { } }).f.name);
+  const key = "by key";
+  log(({ [key]: class { static seen = this.name; } })[key].seen, ({ [key]: class { static get name() { return "own"; } } })[key].name);
 }
