@@ -15,12 +15,17 @@ std::uint8_t element_attributes(const ArrayHeapData& array) {
     return array.frozen ? Enumerable : array.sealed ? Writable | Enumerable : AllAttributes;
 }
 
+/// The number of elements of a dense Array, holes left out.
+std::uint32_t count_elements(const ArrayHeapData& array) {
+    const auto holes = array.maybe_holes ? std::count(array.elements, array.elements + array.stored, Value()) : 0;
+    return array.stored - static_cast<std::uint32_t>(holes);
+}
+
 /// Whether an element behind the room that there is leaves the others dense: memory follows use.
 bool stays_dense(const ArrayHeapData& array, std::uint32_t index) {
     constexpr std::uint32_t near = 1 << 16, known_length = 1 << 25;
     if (index < near || index == array.stored || (index < array.length && array.length <= known_length)) return true;
-    const auto holes = array.maybe_holes ? std::count(array.elements, array.elements + array.stored, Value()) : 0;
-    return index / 8 <= array.stored - holes;
+    return index / 8 <= count_elements(array);
 }
 
 /// Nearly always there is one value, and no need to call a function for it.
@@ -56,6 +61,15 @@ void reserve(Heap& heap, ArrayHeapData& array, std::size_t count) {
     array.capacity = static_cast<std::uint32_t>(std::min<std::size_t>(heap.slots.capacity(array.slots), ~0u));
 }
 
+/// Puts an element into a dense Array, which may grow.
+void store_element(Heap& heap, ArrayHeapData& array, std::uint32_t index, Value value) {
+    reserve(heap, array, std::size_t{index} + 1);
+    array.elements[index] = value;
+    if (index > array.stored) array.maybe_holes = true;
+    array.stored = std::max(array.stored, index + 1);
+    array.length = std::max(array.length, array.stored);
+}
+
 /// Makes room for `count` elements in front of the others, and for more when there is none: filling an Array by
 /// unshift() takes linear time.
 void reserve_in_front(Heap& heap, ArrayHeapData& array, std::size_t count) {
@@ -80,8 +94,8 @@ void drop_slots(Heap& heap, ArrayHeapData& array) {
 /// Moves the elements into the backing object, where each has attributes of its own.
 void become_dictionary(Agent& agent, Object array) {
     const Index<ObjectRecord> backing = backing_object(agent, array);
-    ensure_own_shape(agent, backing);
     ArrayHeapData& record = edit(agent, array);
+    expect_properties(agent, backing, count_elements(record));  // memory may be refused here: nothing has moved
     for (std::uint32_t i = 0; i < record.stored; ++i) {
         if (record.elements[i])
             add_property(agent, backing, PropertyKey::integer(i), record.elements[i], element_attributes(record));
@@ -92,42 +106,36 @@ void become_dictionary(Agent& agent, Object array) {
 
 /// Takes the elements back once they are many for the length: one that is filled from its end, or here and there.
 void leave_dictionary(Agent& agent, Object array) {
-    Heap& heap = agent.heap;
     ArrayHeapData& record = edit(agent, array);
     const Index<ObjectRecord> backing = record.backing_object;
-    const ObjectShape& shape = heap[heap[backing].shape];
+    const ObjectShape& shape = agent.heap[agent.heap[backing].shape];
     if (!std::has_single_bit(shape.length) || shape.length - shape.deleted < record.length / 8) return;  // seldom looks
-    const KeyList& list = heap[shape.keys];
+    const KeyList& list = agent.heap[shape.keys];
     for (std::uint32_t i = 0; i < shape.length; ++i) {
         if (list.keys[i].is_array_index() && list.attributes[i] != AllAttributes) record.sparse = false;
     }
     if (!record.sparse) return;
-    reserve(heap, record, record.length);
-    for (std::uint32_t i = shape.length; i-- > 0;) {
-        if (i >= list.keys.size() || !list.keys[i].is_array_index()) continue;
+    reserve(agent.heap, record, record.length);
+    for (std::uint32_t i = 0; i < shape.length; ++i) {
+        if (!list.keys[i].is_array_index()) continue;
         const auto index = static_cast<std::uint32_t>(list.keys[i].as_integer());
-        record.elements[index] = heap.slots[heap[backing].slots][i];
-        record.stored = std::max(record.stored, index + 1);
-        remove_property(agent, backing, i);
+        store_element(agent.heap, record, index, agent.heap.slots[agent.heap[backing].slots][i]);
     }
-    record.dictionary = record.sparse = false, record.maybe_holes = true;
+    remove_indexes(agent, backing);
+    record.dictionary = record.sparse = false;
 }
 
 /// Gives a dense Array a plain element; it may become a dictionary.
-ThrowOr<void> put_element(Agent& agent, Object array, std::uint32_t index, Value value) {
+void put_element(Agent& agent, Object array, std::uint32_t index, Value value) {
     ArrayHeapData& record = edit(agent, array);
     if (index >= record.capacity && !stays_dense(record, index)) {
         become_dictionary(agent, array);
         record.sparse = true;
         add_property(agent, record.backing_object, PropertyKey::integer(index), value, AllAttributes);
+        record.length = std::max(record.length, index + 1);
     } else {
-        reserve(agent.heap, record, std::size_t{index} + 1);
-        record.elements[index] = value;
-        if (index > record.stored) record.maybe_holes = true;
-        record.stored = std::max(record.stored, index + 1);
+        store_element(agent.heap, record, index, value);
     }
-    record.length = std::max(record.length, index + 1);
-    return {};
 }
 
 ExoticKind::Answer own(Agent& agent, Object array, PropertyKey key, PropertySlot& slot) {
@@ -210,7 +218,7 @@ ThrowOr<std::optional<bool>> define(Agent& agent, Object array, PropertyKey key,
             return std::optional(false);
         const PropertyDescriptor merged = merge(current, descriptor);
         if (attributes_of(merged) == element_attributes(record)) {
-            TRY(put_element(agent, array, index, merged.value));
+            put_element(agent, array, index, merged.value);
             return std::optional(true);
         }
         become_dictionary(agent, array);
@@ -258,14 +266,13 @@ void keys(Agent& agent, Object array, std::vector<PropertyKey>& keys) {
     keys.insert(keys.begin(), indexes.begin(), indexes.end());
 }
 
-/// Whether elements may be added and removed at the end without looking at anything else.
-bool is_plain(const ArrayHeapData& array) {
-    return !array.dictionary && array.stored == array.length && array.extensible && array.length_writable;
-}
+/// Whether elements may come and go, as far as the Array itself is asked.
+bool is_open(const ArrayHeapData& array) { return !array.dictionary && array.extensible && array.length_writable; }
 
 /// Whether nothing shows through its holes: they may be copied and moved as they are.
 bool has_plain_holes(Agent& agent, Object array) {
-    return !agent.heap[Index<ArrayHeapData>(array)].maybe_holes || inherits_no_elements(agent, array);
+    const ArrayHeapData& record = agent.heap[Index<ArrayHeapData>(array)];
+    return (!record.maybe_holes && record.stored == record.length) || inherits_no_elements(agent, array);
 }
 
 }
@@ -333,24 +340,18 @@ bool inherits_no_elements(Agent& agent, Object array) {
 bool put_fast(Agent& agent, Object array, std::uint32_t index, Value value) {
     ArrayHeapData& record = edit(agent, array);
     if (record.frozen) return false;
-    if (!element_at(record, index)) {
-        if (record.dictionary || !record.extensible || (index >= record.length && !record.length_writable) ||
-            !inherits_no_elements(agent, array) || (index >= record.capacity && !stays_dense(record, index)))
-            return false;
-        reserve(agent.heap, record, std::size_t{index} + 1);
-        if (index > record.stored) record.maybe_holes = true;
-        record.stored = std::max(record.stored, index + 1);
-        record.length = std::max(record.length, record.stored);
-    }
-    record.elements[index] = value;
+    if (!element_at(record, index) && (!is_open(record) || !inherits_no_elements(agent, array) ||
+                                       (index >= record.capacity && !stays_dense(record, index))))
+        return false;
+    store_element(agent.heap, record, index, value);
     return true;
 }
 
 bool push_fast(Agent& agent, Object array, std::span<const Value> values) {
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
-    if (!is_plain(record) || record.length + std::uint64_t{values.size()} > 0xFFFFFFFF ||
-        !inherits_no_elements(agent, array))
+    if (!is_open(record) || record.stored != record.length ||
+        record.length + std::uint64_t{values.size()} > 0xFFFFFFFF || !inherits_no_elements(agent, array))
         return false;
     reserve(agent.heap, record, record.stored + values.size());
     copy_values(values, record.elements + record.stored);
@@ -361,9 +362,7 @@ bool push_fast(Agent& agent, Object array, std::span<const Value> values) {
 Value shift_fast(Agent& agent, Object array) {
     if (array.tag() != Tag::Array) return {};
     ArrayHeapData& record = edit(agent, array);
-    if (record.dictionary || !record.stored || !record.extensible || !record.length_writable ||
-        ((record.maybe_holes || record.stored < record.length) && !inherits_no_elements(agent, array)))
-        return {};
+    if (!is_open(record) || !record.stored || !has_plain_holes(agent, array)) return {};
     const Value first = std::exchange(*record.elements, Value());
     ++record.elements;
     --record.capacity, --record.stored, --record.length;
@@ -373,7 +372,7 @@ Value shift_fast(Agent& agent, Object array) {
 Value pop_fast(Agent& agent, Object array) {
     if (array.tag() != Tag::Array) return {};
     ArrayHeapData& record = edit(agent, array);
-    if (!is_plain(record) || !record.length || !record.elements[record.length - 1]) return {};
+    if (!is_open(record) || !record.length || !element_at(record, record.length - 1)) return {};
     record.length = --record.stored;
     return std::exchange(record.elements[record.stored], Value());
 }
@@ -382,9 +381,7 @@ bool define_fast(Agent& agent, Object array, std::uint64_t index, std::span<cons
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
     const std::uint64_t end = index + values.size();
-    if (index != record.stored || record.dictionary || !record.extensible || record.sealed || end > 0xFFFFFFFF ||
-        (end > record.length && !record.length_writable))
-        return false;
+    if (index != record.stored || !is_open(record) || end > 0xFFFFFFFF) return false;
     // An Array that was made with its length is going to be filled.
     constexpr std::uint32_t sure = 1 << 16;
     if (end > record.capacity) reserve(agent.heap, record, std::max<std::size_t>(end, std::min(record.length, sure)));
@@ -408,7 +405,8 @@ bool replace_fast(Agent& agent, Object array, std::size_t start, std::size_t rem
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
     const std::size_t length = record.length - removed + values.size();
-    if (!is_plain(record) || length > 0xFFFFFFFF || !has_plain_holes(agent, array)) return false;
+    if (!is_open(record) || record.stored != record.length || length > 0xFFFFFFFF || !has_plain_holes(agent, array))
+        return false;
     if (removed == 0 && values.empty()) return true;
     if (values.size() > removed && !inherits_no_elements(agent, array)) return false;
     constexpr std::uint32_t many = 64;  // to move fewer is cheap
@@ -440,8 +438,7 @@ bool replace_fast(Agent& agent, Object array, std::size_t start, std::size_t rem
 bool fill_fast(Agent& agent, Object array, std::size_t from, std::size_t to, Value value) {
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
-    if (record.dictionary || !record.extensible || record.sealed || from > record.stored || to > record.length ||
-        !inherits_no_elements(agent, array))
+    if (!is_open(record) || from > record.stored || to > record.length || !inherits_no_elements(agent, array))
         return false;
     reserve(agent.heap, record, to);
     std::fill(record.elements + from, record.elements + to, value);
@@ -454,7 +451,7 @@ bool move_fast(Agent& agent, Object array, std::size_t from, std::size_t to, std
     if (array.tag() != Tag::Array) return false;
     ArrayHeapData& record = edit(agent, array);
     const std::size_t present = from < record.stored ? std::min(count, record.stored - from) : 0;
-    if (record.dictionary || !record.extensible || record.sealed || std::max(from, to) + count > record.length ||
+    if (!is_open(record) || to > record.stored || std::max(from, to) + count > record.length ||
         !inherits_no_elements(agent, array))
         return false;
     reserve(agent.heap, record, to + present);
@@ -462,8 +459,8 @@ bool move_fast(Agent& agent, Object array, std::size_t from, std::size_t to, std
         std::memmove(static_cast<void*>(record.elements + to), record.elements + from, present * sizeof(Value));
     const std::size_t end = std::min<std::size_t>(to + count, record.stored);
     if (to + present < end) std::fill(record.elements + to + present, record.elements + end, Value());
-    if (present < count || to > record.stored) record.maybe_holes = true;
-    record.stored = std::max(record.stored, static_cast<std::uint32_t>(present ? to + present : 0));
+    if (present < count) record.maybe_holes = true;
+    record.stored = std::max(record.stored, static_cast<std::uint32_t>(to + present));
     return true;
 }
 

@@ -336,6 +336,17 @@ void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t pos
     if (shape.deleted > 8 && shape.deleted > shape.length / 2) pack(heap, object);
 }
 
+void remove_indexes(Agent& agent, Index<ObjectRecord> object) {
+    ensure_own_shape(agent, object);
+    forget(agent, object);
+    ObjectShape& shape = own_shape(agent.heap, object);
+    for (PropertyKey& key : agent.heap.edit(shape.keys).keys) {
+        if (key.is_array_index()) key = PropertyKey();
+    }
+    shape.has_index_keys = false;
+    pack(agent.heap, object);
+}
+
 void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, std::uint8_t attributes) {
     Heap& heap = agent.heap;
     const Index<ObjectShape> shape = heap[object].shape;

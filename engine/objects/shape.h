@@ -134,6 +134,8 @@ bool copy_all(Agent& agent, Index<ObjectRecord> to, Index<ObjectRecord> from);
 /// one by one, over what was copied already, since some aren't plain.
 bool copy_plain(Agent& agent, Index<ObjectRecord> to, Index<ObjectRecord> from, std::span<const Value> without);
 void remove_property(Agent& agent, Index<ObjectRecord> object, std::uint32_t position);
+/// Removes all properties whose keys are array indexes.
+void remove_indexes(Agent& agent, Index<ObjectRecord> object);
 void set_attributes(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, std::uint8_t attributes);
 /// Overwrites a value; the only way to do so on an object that may be a prototype.
 void set_slot(Agent& agent, Index<ObjectRecord> object, std::uint32_t position, Value value);

@@ -52,6 +52,24 @@ std::int64_t end_of_elements(Agent& agent, Object object, std::int64_t length) {
     return array.stored < length && !array.dictionary && inherits_no_elements(agent, object) ? array.stored : length;
 }
 
+ThrowOr<> next_element_slow(Agent& agent, const Scoped<Object>& object, std::int64_t& k, std::int64_t end, Gc gc) {
+    for (; k < end; k = skip_holes(agent, *object, k + 1, end)) {
+        const Value element = TRY(find_element(agent, *object, k, gc));
+        if (element != absent) return element;
+    }
+    return absent;
+}
+
+ThrowOr<void> copy_elements(Agent& agent, const Scoped<Object>& source, std::int64_t from, std::int64_t to,
+                            const Scoped<Object>& target, std::int64_t next, Gc gc) {
+    if (copy_fast(agent, *source, std::size_t(from), std::size_t(to), *target, std::uint64_t(next))) return {};
+    for (std::int64_t k = from;; ++k) {
+        const Value element = TRY(next_element(agent, source, k, to, gc));
+        if (element == absent) return {};
+        TRY(create_element(agent, *target, next + k - from, element, gc));
+    }
+}
+
 ThrowOr<void> move_elements(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to,
                             std::int64_t count, Direction direction, Gc gc) {
     // Where both places are among the holes at the end, nothing changes.

@@ -30,16 +30,28 @@ inline ThrowOr<> read_element(Agent& agent, Object object, std::int64_t index, G
     }
     return Get(agent, object, index_key(index), gc);
 }
-/// The first index from `index` on that may hold an element: passes over an Array's holes.
+/// The first index from `index` on that may hold an element: passes over an Array's holes at once.
 std::int64_t skip_holes(Agent& agent, Object object, std::int64_t index, std::int64_t length);
-/// Where these holes begin; the length when there are none, or when something may show through them.
+/// Where the holes at an Array's end begin; the length when there are none, or when something may show through them.
 std::int64_t end_of_elements(Agent& agent, Object object, std::int64_t length);
+
+/// The first element from index `k` on; `k` becomes its index. `absent`: there is none below `end`.
+ThrowOr<> next_element_slow(Agent& agent, const Scoped<Object>& object, std::int64_t& k, std::int64_t end, Gc gc);
+inline ThrowOr<> next_element(Agent& agent, const Scoped<Object>& object, std::int64_t& k, std::int64_t end, Gc gc) {
+    if (k < end && object->tag() == Tag::Array) {
+        if (const Value element = element_at(agent.heap[Index<ArrayHeapData>(*object)], k)) return element;
+    }
+    return next_element_slow(agent, object, k, end, gc);
+}
 
 /// CreateDataPropertyOrThrow
 inline ThrowOr<void> create_element(Agent& agent, Object object, std::int64_t index, Value value, Gc gc) {
     if (define_fast(agent, object, std::uint64_t(index), {&value, 1})) return {};
     return CreateDataPropertyOrThrow(agent, object, index_key(index), value, gc);
 }
+/// Copies the elements in [from, to) to the places of `target` from `next` on; holes stay holes.
+ThrowOr<void> copy_elements(Agent& agent, const Scoped<Object>& source, std::int64_t from, std::int64_t to,
+                            const Scoped<Object>& target, std::int64_t next, Gc gc);
 enum class Direction : std::uint8_t { Ascending, Descending };
 /// Copies `count` elements to other indexes, one by one; holes stay holes.
 ThrowOr<void> move_elements(Agent& agent, const Scoped<Object>& object, std::int64_t from, std::int64_t to,

@@ -15,21 +15,6 @@ ThrowOr<bool> IsConcatSpreadable(Agent& agent, Value value, Gc gc) {
     return spreadable.is_undefined() ? IsArray(agent, *object) : ThrowOr<bool>(ToBoolean(agent, spreadable));
 }
 
-/// Copies the elements in [from, to) to the places from `next` on; holes stay holes.
-ThrowOr<void> copy_elements(Agent& agent, const Scoped<Object>& source, std::int64_t from, std::int64_t to,
-                            const Scoped<Object>& target, std::int64_t next, Gc gc) {
-    if (copy_fast(agent, *source, std::size_t(from), std::size_t(to), *target, std::uint64_t(next))) return {};
-    for (std::int64_t k = from; k < to; ++k) {
-        const Value element = TRY(find_element(agent, *source, k, gc));
-        if (element == absent) {
-            k = skip_holes(agent, *source, k + 1, to) - 1;
-        } else {
-            TRY(create_element(agent, *target, next + k - from, element, gc));
-        }
-    }
-    return {};
-}
-
 /// An Array of the elements that `read(k)` answers for each index below `length`.
 ThrowOr<> make_array(Agent& agent, std::int64_t length, auto&& read, Gc gc) {
     const Scoped made(agent, TRY(ArrayCreate(agent, static_cast<double>(length))));

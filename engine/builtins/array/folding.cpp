@@ -23,15 +23,11 @@ ThrowOr<void> FlattenIntoArray(Agent& agent, const Scoped<Object>& target, Objec
                                std::int64_t& next, double depth, Gc gc) {
     TRY(agent.check_stack());
     const Scoped source(agent, source_);
-    for (std::int64_t k = 0; k < length; ++k) {
-        const Value element = TRY(find_element(agent, *source, k, gc));
-        if (element == absent) {
-            k = skip_holes(agent, *source, k + 1, length) - 1;
-        } else {
-            TRY(add_flattened(agent, target, next, element, depth, gc));
-        }
+    for (std::int64_t k = 0;; ++k) {
+        const Value element = TRY(next_element(agent, source, k, length, gc));
+        if (element == absent) return {};
+        TRY(add_flattened(agent, target, next, element, depth, gc));
     }
-    return {};
 }
 
 /// What it does with each element, and flatMap with each result.

@@ -68,21 +68,11 @@ ThrowOr<> splice(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     const std::int64_t added = items.size();
 
     const Scoped taken(agent, TRY(ArraySpeciesCreate(agent, *object, removed, gc)));
-    if (object->tag() == Tag::Array && agent.heap[Index<ArrayHeapData>(*object)].length == length &&
-        copy_fast(agent, *object, std::size_t(start), std::size_t(start + removed), *taken, 0)) {
-        TRY(set_length(agent, *taken, removed, gc));
-        if (replace_fast(agent, *object, std::size_t(start), std::size_t(removed), items.span())) return *taken;
-    } else {
-        for (std::int64_t k = 0; k < removed; ++k) {
-            const Value element = TRY(find_element(agent, *object, start + k, gc));
-            if (element != absent) {
-                TRY(create_element(agent, *taken, k, element, gc));
-            } else {
-                k = skip_holes(agent, *object, start + k + 1, start + removed) - start - 1;
-            }
-        }
-        TRY(set_length(agent, *taken, removed, gc));
-    }
+    TRY(copy_elements(agent, object, start, start + removed, taken, 0, gc));
+    TRY(set_length(agent, *taken, removed, gc));
+    const bool unchanged = object->tag() == Tag::Array && agent.heap[Index<ArrayHeapData>(*object)].length == length;
+    if (unchanged && replace_fast(agent, *object, std::size_t(start), std::size_t(removed), items.span()))
+        return *taken;
 
     if (added != removed) {
         const Direction direction = added < removed ? Direction::Ascending : Direction::Descending;

@@ -64,15 +64,11 @@ ThrowOr<> index_of(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     std::int64_t k = TRY(relative_index(agent, arguments[1], length, gc));
     const std::int64_t found = find_plain(agent, *object, arguments[0], k, length, IsStrictlyEqual);
     if (found != -2) return Value::integer(found);
-    for (; k < length; ++k) {
-        const Value element = TRY(find_element(agent, *object, k, gc));
-        if (element == absent) {
-            k = skip_holes(agent, *object, k + 1, length) - 1;
-        } else if (IsStrictlyEqual(agent.heap, arguments[0], element)) {
-            return Value::integer(k);
-        }
+    for (;; ++k) {
+        const Value element = TRY(next_element(agent, object, k, length, gc));
+        if (element == absent) return Value::integer(-1);
+        if (IsStrictlyEqual(agent.heap, arguments[0], element)) return Value::integer(k);
     }
-    return Value::integer(-1);
 }
 
 /// 23.1.3.20 Array.prototype.lastIndexOf ( searchElement [ , fromIndex ] )

@@ -135,13 +135,10 @@ ThrowOr<> sort(Agent& agent, Value this_value, Arguments arguments, Gc gc) {
     if (const std::span<Value> elements = plain_slots(agent, *object); !elements.empty()) {
         values.items().assign(elements.begin(), elements.end());
     } else {
-        for (std::int64_t k = 0; k < length; ++k) {
-            const Value element = TRY(find_element(agent, *object, k, gc));
-            if (element == absent) {
-                k = skip_holes(agent, *object, k + 1, length) - 1;
-            } else {
-                values.push_back(element);
-            }
+        for (std::int64_t k = 0;; ++k) {
+            const Value element = TRY(next_element(agent, object, k, length, gc));
+            if (element == absent) break;
+            values.push_back(element);
         }
     }
     TRY(sort_values(agent, values, arguments[0], gc));

@@ -1,7 +1,7 @@
 #pragma once
 
 // The walks that call a function for each element, for Arrays and typed arrays alike. `Elements` says how an element is
-// read: `find` answers it or `absent`, `skip` the last index of a run of holes.
+// read: `find` answers it or `absent`, `next` the first one from index `k` on, and sets `k` to its index.
 
 #include "engine/builtins/array/array.h"
 #include "engine/bytecode/repeated_calls.h"
@@ -13,8 +13,8 @@ struct PresentElements {
     static ThrowOr<> find(Agent& agent, Object object, std::int64_t k, Gc gc) {
         return find_element(agent, object, k, gc);
     }
-    static std::int64_t skip(Agent& agent, Object object, std::int64_t k, std::int64_t length) {
-        return skip_holes(agent, object, k + 1, length) - 1;
+    static ThrowOr<> next(Agent& agent, const Scoped<Object>& object, std::int64_t& k, std::int64_t length, Gc gc) {
+        return next_element(agent, object, k, length, gc);
     }
 };
 
@@ -26,16 +26,12 @@ ThrowOr<void> walk(Agent& agent, const Scoped<Object>& object, std::int64_t leng
     std::int64_t k = -1;
     const auto next = [&](Value answer, Value* call) -> ThrowOr<bool> {
         if (answer && !TRY(step(answer, k, element))) return false;
-        while (++k < length) {
-            const Value found = TRY(Elements::find(agent, *object, k, gc));
-            if (found != absent) {
-                element = found;
-                set_call(call, arguments[0], arguments[1], found, Value::integer(k), *object);
-                return true;
-            }
-            k = Elements::skip(agent, *object, k, length);
-        }
-        return false;
+        if (++k >= length) return false;
+        const Value found = TRY(Elements::next(agent, object, k, length, gc));
+        if (found == absent) return false;
+        element = found;
+        set_call(call, arguments[0], arguments[1], found, Value::integer(k), *object);
+        return true;
     };
     return call_repeatedly<3>(agent, next, gc);
 }
@@ -73,16 +69,16 @@ ThrowOr<> fold(Agent& agent, Object object_, std::int64_t length, Arguments argu
     const auto next = [&](Value answer, Value* call) -> ThrowOr<bool> {
         if (answer) accumulator = answer;
         while (++step < length) {
-            const std::int64_t k = ascending ? step : length - 1 - step;
-            const Value element = TRY(Elements::find(agent, *object, k, gc));
-            if (element == absent) {
-                if (ascending) step = Elements::skip(agent, *object, k, length);
-            } else if (*accumulator == absent) {
+            const Value element = TRY(ascending ? Elements::next(agent, object, step, length, gc)
+                                                : Elements::find(agent, *object, length - 1 - step, gc));
+            if (element == absent) continue;
+            if (*accumulator == absent) {
                 accumulator = element;
-            } else {
-                set_call(call, arguments[0], undefined, *accumulator, element, Value::integer(k), *object);
-                return true;
+                continue;
             }
+            const Value k = Value::integer(ascending ? step : length - 1 - step);
+            set_call(call, arguments[0], undefined, *accumulator, element, k, *object);
+            return true;
         }
         return false;
     };

@@ -14,7 +14,9 @@ struct TypedElements {
         const Value element = typed_element(agent, array, k);
         return element ? element : undefined;
     }
-    static std::int64_t skip(Agent&, Object, std::int64_t k, std::int64_t) { return k; }
+    static ThrowOr<> next(Agent& agent, const Scoped<Object>& array, std::int64_t& k, std::int64_t, Gc gc) {
+        return find(agent, *array, k, gc);
+    }
 };
 
 ThrowOr<std::int64_t> begin(Agent& agent, Value this_value, Arguments arguments, std::string_view message) {

@@ -39,6 +39,7 @@ const cases = [
   () => new Array(4e9).indexOf(1) + new Array(4e9).fill(1, 0, 2).lastIndexOf(1, 5), () => { const a = []; a[4e9] = 1; return a.length + " " + a.indexOf(1, -1); },
   () => { const a = new Array(4e9); a[1] = "b"; return [a.splice(0, 1).length, a.splice(0, 0, 1, 2).length, a.lastIndexOf("b"), a.length]; },
   () => { const a = new Array(4e9); a[1] = "b"; return [a.shift(), a.unshift(1, 2), a.reduceRight((x, y) => x + y), a.reverse().at(-3)]; },
+  () => { const a = new Array(4e9); a[1] = "b"; return Object.keys(a.copyWithin(3e9, 0, 5)); },
   () => { const a = [1, 2, 3, 4]; return [a.map((x, i) => (a.length = 2, x)).length, a.length]; },
   () => { const a = [1, 2, 3]; a.forEach(() => a.push(0)); return a; },
   () => { const a = [3, 1, 2]; a.sort((x, y) => (a.length = 0, x - y)); return a; },

@@ -1,5 +1,5 @@
 // Random operations on an Array, which take the direct ways, and on an array-like twin, which takes the standard's steps.
-let seed = 7;
+let seed = 1;
 const random = (limit) => (seed = (seed * 48271) % 2147483647) % limit;
 const element = (value, index) => (value ^ index) & 3;
 const operations = {
@@ -39,6 +39,12 @@ const changes = {
     for (let i = list.length; i-- > 0;) delete list[i];
     Object.defineProperty(list, y, { value: x, writable: true, configurable: true });
     list.length = Math.max(list.length, y + 1);
+  },
+  inherit(list, x, y) {  // shows through holes: no step may take these for absent
+    Object.prototype[y] = x;
+  },
+  disinherit() {
+    for (let i = 0; i < 10; i++) delete Object.prototype[i];
   },
 };
 const names = [...Object.keys(operations), ...Object.keys(changes)];
