@@ -99,16 +99,19 @@ void Coverage::sort_edges(int top, int bottom) {
 bool Coverage::is_simple(int top) {
     if (active_.size() > 8) return false;
     sort_edges(top, top + steps);
-    std::uint64_t inside = 0;  // a bit for each 64th of the row's height at which the shape has begun
-    const Edge* last = &active_.front();
-    const int sign = last->sign;  // of the sides where it begins
+    std::uint64_t inside = 0;               // a bit for each 64th of the row's height at which the shape has begun
+    const int sign = active_.front().sign;  // of the sides where it begins
     for (const Edge& edge : active_) {
         const int begin = (std::max(edge.top, top) - top) / 4, end = (std::min(edge.bottom, top + steps) - top) / 4;
         const std::uint64_t heights = ~std::uint64_t{0} << begin ^ (end < 64 ? ~std::uint64_t{0} << end : 0);
         if (heights & (edge.sign == sign ? inside : ~inside)) return false;
-        if (last->sign != edge.sign && (last->from > edge.from || last->to > edge.to)) return false;
+        // Its neighbour may be another one at each height.
+        for (const Edge* left = &edge; left != active_.data();) {
+            if ((--left)->sign == edge.sign) continue;
+            if (left->crosses(edge, top)) return false;
+            if (left->height == steps) break;
+        }
         inside ^= heights;
-        last = &edge;
     }
     return inside == 0;
 }

@@ -78,10 +78,17 @@ private:
         float from = 0, to = 0;   // where it enters and leaves the strip
 
         bool is_left_of(const Edge& other) const { return from + to < other.from + other.to; }
+        float x_at(int y) const { return x + static_cast<float>(y - top) * slope; }
+        /// Whether it lies to the right of another one somewhere in a row.
+        bool crosses(const Edge& other, int row_top) const {
+            if (std::max(from, to) <= std::min(other.from, other.to)) return false;
+            const int begin = std::max({top, other.top, row_top}),
+                      end = std::min({bottom, other.bottom, row_top + steps});
+            return begin < end && (x_at(begin) > other.x_at(begin) || x_at(end) > other.x_at(end));
+        }
         void enter_strip(int strip_top, int strip_bottom) {
             const int begin = std::clamp(strip_top, top, bottom), end = std::clamp(strip_bottom, top, bottom);
-            from = x + static_cast<float>(begin - top) * slope;
-            to = x + static_cast<float>(end - top) * slope;
+            from = x_at(begin), to = x_at(end);
             height = static_cast<std::int16_t>(end - begin);
         }
     };

@@ -98,6 +98,17 @@ TEST(Coverage, adds_up_what_shares_a_row_and_runs_opposite_ways) {
     EXPECT_EQ(parts, (std::vector<unsigned>{128, 255, 128}));
 }
 
+TEST(Coverage, sees_a_side_that_crosses_one_further_away) {
+    // The two right sides lie one below the other. The upper one begins to the left of what is the left side below.
+    const std::vector<Point> corners{{7.75, 0}, {0.25, -0.25}, {8, 0.5}, {2.5, 1}};
+    Coverage coverage;
+    coverage.begin({0, 0, 8, 1});
+    add_polygon(coverage, corners);
+    double parts[8]{};
+    coverage.show(false, [&](int x, int, int count, unsigned part) { std::fill_n(parts + x, count, part / 255.); });
+    for (int x = 0; x < 8; ++x) EXPECT_NEAR(parts[x], sampled(corners, x, 0, false), 0.2) << x;
+}
+
 TEST(Coverage, takes_any_numbers_and_stays_on_its_area) {
     std::mt19937 random(1);
     std::uniform_real_distribution<> place(-side, 2 * side);
