@@ -1,10 +1,10 @@
 #pragma once
 
 #include <algorithm>
-#include <bitset>
 #include <span>
 
 #include "support/regex/characters.h"
+#include "support/regex/lead.h"
 #include "support/vector_instructions.h"
 
 namespace quillmere::regex {
@@ -13,10 +13,11 @@ namespace quillmere::regex {
 class ByteFinder {
 public:
     ByteFinder() = default;
-    explicit ByteFinder(const std::bitset<256>& bytes) : all_(bytes.all()) {
-        for (unsigned byte = 0; byte < 256; ++byte) {
-            contains_[byte] = bytes[byte];
-            if (bytes[byte]) columns_[byte >> 7][byte & 15] |= 1 << (byte >> 4 & 7);
+    explicit ByteFinder(const Next& bytes) : all_(Next(bytes).set(text_end).all()) {
+        // libstdc++'s own way through a set: most are small, and each new pattern makes several.
+        for (std::size_t byte = bytes._Find_first(); byte < text_end; byte = bytes._Find_next(byte)) {
+            contains_[byte] = true;
+            columns_[byte >> 7][byte & 15] |= 1 << (byte >> 4 & 7);
         }
     }
 

@@ -28,7 +28,7 @@ private:
     void find_start();
     /// The bytes that can stand at the first places of a match.
     struct Row {
-        std::vector<std::bitset<256>> places;
+        std::vector<Next> places;
         bool is_whole = true;  // what follows stands right behind them
     };
     Row row_of(const Node& node) const;

@@ -11,12 +11,6 @@ namespace {
 
 constexpr std::size_t longest_row = 8;
 
-std::bitset<256> without_end(const Next& next) {
-    std::bitset<256> bytes;
-    for (unsigned byte = 0; byte < 256; ++byte) bytes[byte] = next[byte];
-    return bytes;
-}
-
 /// Whether a match of the node must begin with a node of that kind.
 bool starts_with(const Node& node, Node::Kind kind) {
     switch (node.kind) {
@@ -191,10 +185,7 @@ Generator::Row Generator::row_of(const Node& node) const {
     Row row;
     switch (node.kind) {
         case Node::Kind::Character:
-        case Node::Kind::Set: {
-            const auto bytes = without_end(bytes_of(characters_of(node)));
-            return {{bytes}, (bytes >> 0x80).none()};
-        }
+        case Node::Kind::Set: return {{node.lead.consumed}, (node.lead.consumed >> 0x80).none()};
         case Node::Kind::Sequence:
             for (const Node& child : node.children) {
                 if (!row.is_whole || row.places.size() >= longest_row) break;
@@ -225,7 +216,7 @@ void Generator::find_start() {
     if (code_->points) {
         for (unsigned byte = 0x80; byte < 0xC0; ++byte) start.reset(byte);
     }
-    code_->start_bytes = ByteFinder(without_end(start));
+    code_->start_bytes = ByteFinder(start);
     code_->starts_at_end = start[text_end];
     if (starts_with(root, Node::Kind::TextStart)) code_->start = Code::Start::AtText;
     if (starts_with(root, Node::Kind::LineStart)) code_->start = Code::Start::AtLine;

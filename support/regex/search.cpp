@@ -84,7 +84,7 @@ const Byte* Matcher::State::find_start(const Byte* at) const {
 /// As find_start, for a match that starts a line.
 const Byte* Matcher::State::find_line(const Byte* at) const {
     static const ByteFinder terminators = [] {
-        std::bitset<256> bytes;
+        Next bytes;
         for (const unsigned byte : {'\n' + 0u, '\r' + 0u, 0xE2u}) bytes.set(byte);
         return ByteFinder(bytes);
     }();

@@ -233,6 +233,7 @@ TEST(RegexTwin, agrees_on_random_patterns) {
         std::string pattern;
         const Part root = {.kind = Part::Group, .parts = {maker.part(5, pattern)}, .group = 0};
         Twin twin = {.ignore_case = maker.any(3) == 0, .multiline = maker.any(2) == 0, .points = points};
+        if (maker.any(4) == 0) twin.input.assign(maker.any(40), '-');  // starts are looked for in 16 bytes at once
         for (unsigned i = maker.any(9); i > 0; --i) twin.input += maker.alphabet[maker.any(maker.alphabet.size())];
 
         std::vector<std::uint32_t> expected;
