@@ -1,14 +1,6 @@
 #pragma once
 
-// The matcher backtracks: it goes through the instructions with a stack of what is left to try. It never recurses.
-//
-// A pattern like (a+)+$ has exponentially many ways to fail. Once a run has taken many more steps than its text has
-// bytes, the matcher remembers at which positions it has come to each instruction that chooses: what follows from there
-// has failed, or is on the stack already, so coming there again fails at once. That is exact because nothing else
-// decides how a match goes on, but for three things:
-//  - whether the turns of the loops around have taken something: a part of the key;
-//  - back-references and counters: such instructions have no slot;
-//  - being inside a look-around: when that succeeds, its marks are taken back.
+// What a matcher works with, and how it goes over the characters of a set.
 
 #include <cstdlib>
 
@@ -57,19 +49,22 @@ struct Matcher::State {
     const Byte* after_failure(const Byte* at) const;
 
     // matcher.cpp
+    struct Attempt;
     Outcome match(const Byte* at);
+    const Byte* back_reference(const Instruction* instruction, const Byte* at) const;
+
+    // memory.cpp
     bool grow_stack();
+    bool came_before(const Instruction* instruction, const Byte* at);
+    const Byte* take_new(const Instruction* loop, const Byte* at, bool keeps_all);
+    void forget_marks(std::size_t since);
+
+    bool contains(const Instruction* instruction, char32_t character) const;
     const Byte* take(const Instruction* loop, const Byte* at) const;
     const Byte* take_up_to(std::uint32_t count, const Instruction* loop, const Byte* at) const;
     const Byte* take_all(const Instruction* loop, const Byte* at) const;
     const Byte* pass(const Instruction* loop, const Byte* at) const;
-    const Byte* take_new(const Instruction* loop, const Byte* at, bool keeps_all);
     const Byte* give_back(const Instruction* loop, const Byte* at, const Byte* low) const;
-    bool contains(const Instruction* instruction, char32_t character) const;
-    const Byte* back_reference(const Instruction* instruction, const Byte* at) const;
-    bool is_word_boundary(const Byte* at, bool folded) const;
-    bool came_before(const Instruction* instruction, const Byte* at);
-    void forget_marks(std::size_t since);
 };
 
 constexpr bool is_line_terminator(char32_t character) {

@@ -4,6 +4,11 @@
 //
 // Patterns and texts are WTF-8. A position is a byte offset; the place between the halves of a surrogate pair is the
 // pair's offset + 2. Without the flags u and v a pattern may start, stop and capture there.
+//
+// From a pattern to a match:
+//  1. The parser (parser.h) makes a tree of the pattern (tree.h), in which flags, classes and case are sets of characters.
+//  2. The generator (generator.h) makes instructions of the tree (code.h), and finds what a match can start with.
+//  3. A Matcher goes through the text for places where one can start (search.cpp), and tries each (matcher.cpp).
 
 #include <cstdint>
 #include <expected>
