@@ -23,19 +23,23 @@ const mostRequests = 1000;  // on one connection
 /// {id, isLate}, and {head, pieces} of an answer that is being sent. `isLate`: nothing was sent since the last look.
 const attended = new SafeSet();
 let isWatching = false;
+let isCrowded = false;  // whether nobody else can come in, since no descriptor is free
 const watchClients = async () => {
     isWatching = true;
     while (attended.size > 0) {
         await wait(1000);
         for (const client of attended) {
-            // A client that has only ended its own direction may still read. One that listens to events has gone then.
-            const isGone = client.isLate && httpIsGone(client.id, /^content-type: *text\/event-stream/im.test(client.head));
+            // A client that has only ended its own direction may still read. One that listens to events has gone then, and
+            // there is no room to wait for the others.
+            const countsEnd = isCrowded || /^content-type: *text\/event-stream/im.test(client.head);
+            const isGone = client.isLate && httpIsGone(client.id, countsEnd);
             client.isLate = true;
             if (!isGone) continue;
             attended.delete(client);
             httpClose(client.id);
             client.pieces?.cancel(new Error("The client has gone"));
         }
+        isCrowded = false;
     }
     isWatching = false;
 };
@@ -186,7 +190,9 @@ const acceptConnections = async (listener, server) => {
             serveConnection(id, server);
         } catch (error) {
             report("Error accepting connection:", error);  // descriptors or memory are missing
-            await wait(httpCloseIdle() ? 10 : 100);
+            const hasRoom = httpCloseIdle();
+            if (!hasRoom) isCrowded = true;
+            await wait(hasRoom ? 10 : 100);
         }
     }
     server.closed = true;

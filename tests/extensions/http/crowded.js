@@ -14,7 +14,7 @@ if (!execPath().includes("build-checked")) await withFolder(async folder => {
         const much = new Uint8Array(8_000_000);
         serve({
             port: 0,
-            handler: ({ url }) => new Response(url.endsWith("/much") ? much : "hi"),
+            handler: ({ url }) => new Response(url.endsWith("/much") ? much : url.endsWith("/silent") ? new ReadableStream() : "hi"),
             onListen({ port }) {
                 writeTextFileSync("new", String(port));
                 renameSync("new", "port");
@@ -51,6 +51,14 @@ if (!execPath().includes("build-checked")) await withFolder(async folder => {
         await upload.write(new TextEncoder().encode("more"));
         await check(async () => await upload.read(new Uint8Array(100)) > 0, true);
         for (const each of [...crowd, upload]) each.close();
+        // Nor do those hold a descriptor that have left while their answer was silent.
+        await check(async () => {
+            for (let i = 0; i < 30; i++) {
+                const client = await ask("GET /silent HTTP/1.1\r\n\r\n");
+                await client.read(new Uint8Array(1000));
+                client.close();
+            }
+        }, undefined);
     } finally {
         server.kill();
     }
