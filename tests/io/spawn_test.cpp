@@ -33,7 +33,7 @@ TEST(Child, GetsNoDescriptorsButItsStreams) {
 }
 
 TEST(Child, IsForgottenThoughItsRecordWentBeforeItsEnd) {
-    const pid_t id = start_program({.program = "sleep", .arguments = {"0.05"}})->id;
+    const pid_t id = start_program({.program = "cat", .streams = {ChildStream::Pipe}})->id;  // until its pipe has gone
     siginfo_t end;
     ASSERT_EQ(waitid(P_PID, static_cast<id_t>(id), &end, WEXITED | WNOWAIT), 0);
     ASSERT_TRUE(start_program({.program = "true"}));

@@ -147,7 +147,10 @@ await check(() => speakTo("/quiet", [`8185${mask}6c65617665`]), closing(3001, "l
 await check(async () => (await speakTo("/quiet", [`8184${mask}6d756368`], false)).length / 2 < much, true);
 await check(() => answered, "message");
 await check(() => slowly, "answered");
-quiet.send("x");
-check(() => quiet.bufferedAmount > 0, true);
 quiet.close();
+const sender = new WebSocket(address);
+await new Promise(resolve => sender.onopen = resolve);
+sender.send("x");
+check(() => sender.bufferedAmount > 0, true);
+sender.close();
 __quillmere__.tcp_listener_close("0");  // so serve() ends
