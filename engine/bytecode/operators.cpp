@@ -149,26 +149,14 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc) {
     }
     if (count == 1) return first[0];
     if (count == 2) return concat(agent, String(first[0]), String(first[1]));
-    const auto for_each_part = [&](auto&& visit) {
-        for (std::uint32_t i = 0; i < count; ++i) {
-            const String part(first[i]);
-            visit(part, text_of(agent, part));
-        }
-    };
+    const std::span parts(first, count);
+    const auto size_of = [&](Value part) { return text_size(agent.heap, String(part)); };
     std::size_t bytes = 0, units = 0;
-    bool may_join = false;  // surrogates where parts meet
-    for_each_part([&](const String& part, std::string_view text) {
-        bytes += text.size(), units += utf16_length(agent, part);
-        may_join = may_join || text.starts_with('\xED');
-    });
+    for (const Value part : parts) bytes += size_of(part), units += utf16_length(agent, String(part));
     // A text that is longer than all others together grows in place, as with `+`: a loop that adds to it would copy it
     // each time.
     if (bytes > 8192) {
-        const std::span parts(first, count);
-        const auto long_part = std::ranges::find_if(parts, [&](const Value& part) {
-            const String text(part);
-            return text_of(agent, text).size() > bytes / 2;
-        });
+        const auto long_part = std::ranges::find_if(parts, [&](Value part) { return size_of(part) > bytes / 2; });
         if (long_part != parts.end()) {
             const auto before = static_cast<std::uint32_t>(long_part - parts.begin());
             String text(*long_part);
@@ -178,13 +166,21 @@ ThrowOr<> concat_all(Agent& agent, Value* first, std::uint32_t count, Gc gc) {
             return text;
         }
     }
+    const auto for_each_text = [&](auto&& visit) {
+        for (const Value value : parts) {
+            const String part(value);
+            visit(text_of(agent, part));
+        }
+    };
+    bool may_join = false;  // surrogates where parts meet
+    if (units != bytes) for_each_text([&](std::string_view text) { may_join = may_join || text.starts_with('\xED'); });
     if (may_join || bytes > max_string_bytes) [[unlikely]] {
         TextBuilder builder;
-        for_each_part([&](const String&, std::string_view text) { builder.add(text); });
+        for_each_text([&](std::string_view text) { builder.add(text); });
         return TRY(builder.finish(agent));
     }
     return make_string_of(agent, bytes, units, [&](char* place) {
-        for_each_part([&](const String&, std::string_view text) {
+        for_each_text([&](std::string_view text) {
             std::memcpy(place, text.data(), text.size());
             place += text.size();
         });

@@ -119,9 +119,8 @@ void Agent::collect() noexcept {
 
     // Tables that find records by their hash forget the dead ones.
     heap.strings.for_each_dead([&](std::uint32_t place, StringHeapData& string) {
-        const bool owns_block = string.bytes > sizeof string.inline_text && string.block;
         if (string.interned == place) heap.interned_strings.erase(string.hash, place);
-        if (string.interned == place || owns_block) heap.strings.reset(string);
+        if (string.interned == place || string.shared_block()) heap.strings.reset(string);
     });
     heap.shapes.for_each_dead([&](std::uint32_t place, ObjectShape& shape) {
         if (shape.transition_hash) heap.shape_transitions.erase(shape.transition_hash, place);

@@ -141,11 +141,6 @@ struct Heap {
         owned_bytes += bytes;
         if (bytes > 0) charge(bytes);
     }
-    /// Counts what a record takes later, when it can't be refused any more. From the next collection on, living ones
-    /// count as if they had it: they tell it by owned_bytes().
-    void charge_later(std::size_t bytes) {
-        if ((later_ += bytes) > most_later) later_ = 0, collect_soon();
-    }
 
     std::uint64_t collections = 0;  // since the start
     bool automatic = true;          // false: `disable_gc`
@@ -167,13 +162,11 @@ private:
     static std::int64_t limit_of_machine();
 
     static constexpr std::int64_t smallest_budget = 2 << 20;
-    static constexpr std::size_t most_later = 256 << 20;
     std::int64_t limit_ = 0;                      // 0: the machine's
     std::int64_t budget_ = smallest_budget;       // bytes until the next collection
     std::int64_t full_budget_ = smallest_budget;  // budget_ and used() together
     std::atomic<std::int64_t> floor_ = 0;         // of budget_: below it, script is interrupted
     std::atomic<Time> stop_time_ = Time::max();
-    std::size_t later_ = 0;  // bytes, since they last made a collection due
     bool runs_out_ = false;  // of address space
     std::array<AnyPool*, 256> by_tag_{};
 };

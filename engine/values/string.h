@@ -1,11 +1,7 @@
 #pragma once
 
-// Strings: WTF-8 text, read by scripts as UTF-16 units.
-//
-// Up to 7 bytes are inline in the word. Longer ones are records that point at their bytes: in the record itself, in the
-// slot store, or from `shared_bytes` on in a block that several strings share, with room at both ends, so that
-// appending in a loop is linear. Text never changes once a string points at it. Where the room is taken, parts are
-// joined when somebody reads the text: many are only steps on the way to another.
+// Strings: WTF-8 text, read by scripts as UTF-16 units. string.cpp tells in which forms a text lies in memory; text_of()
+// answers its bytes, whatever the form.
 
 #include <cstring>
 
@@ -22,6 +18,12 @@ struct TextBlock {
     std::uint32_t owners = 0;
     std::int64_t* owned_bytes = nullptr;  // the heap's count
     TextMarks* marks = nullptr;           // where its UTF-16 units lie, once somebody has asked: see text_position.cpp
+
+    /// What fits behind a text that ends the text in use, or before one that begins it.
+    std::size_t room_behind(std::string_view text) const {
+        return text.data() + text.size() == data + end ? capacity - end : 0;
+    }
+    std::size_t room_before(std::string_view text) const { return text.data() == data + begin ? begin : 0; }
 };
 void release_block(TextBlock* block);
 
@@ -33,13 +35,12 @@ struct StringHeapData {
     union {
         char inline_text[16] = {};  // up to 16 bytes
         struct {
-            const char* text;  // in the slot store, in `block`, or static
-            TextBlock* block;  // null: it lies elsewhere
+            const char* text;  // in the slot store, in `block`, or static; null: still in parts
+            union {
+                TextBlock* block;  // null: it lies elsewhere
+                Value* parts;      // in the slot store: two strings, which join_parts() joins
+            };
         };
-        struct {
-            const char* text;  // null: nobody has read it, so it is still in these parts
-            Index<StringHeapData> front, back;
-        } parts;
     };
 
     StringHeapData() {}
@@ -54,16 +55,16 @@ struct StringHeapData {
         return *this;
     }
     ~StringHeapData() {
-        if (bytes > sizeof inline_text && text && block && --block->owners == 0) release_block(block);
+        if (TextBlock* const shared = shared_block(); shared && --shared->owners == 0) release_block(shared);
     }
 
+    /// Null while the text is in parts: others ask text_of().
     const char* data() const { return bytes <= sizeof inline_text ? inline_text : text; }
+    TextBlock* shared_block() const { return bytes > sizeof inline_text && text ? block : nullptr; }
     bool is_ascii() const { return bytes == units; }
-    /// What the text takes once its parts are joined.
-    std::size_t owned_bytes() const { return data() ? 0 : std::size_t{bytes} * 2; }
     void for_each_handle(auto&& visit) {
         visit.text(*this);
-        if (!data()) visit(parts.front), visit(parts.back);
+        if (!data()) visit(parts[0]), visit(parts[1]);
     }
 };
 
@@ -81,23 +82,23 @@ struct PrivateNameHeapData {
     void for_each_handle(auto&& visit) { visit(description); }
 };
 
-/// The slot array that holds the string's bytes; word 0 when they lie elsewhere.
+/// The slot array that holds the string's bytes or parts; word 0 when they lie elsewhere.
 inline Slots text_slots(const Heap& heap, const StringHeapData& string) {
+    if (!string.data()) return heap.slots.slots_at(string.parts);
     return string.bytes <= sizeof string.inline_text || string.block ? Slots() : heap.slots.slots_at(string.text);
 }
 
 constexpr std::uint32_t max_string_bytes = (1u << 30) - 1;
 
-/// Whether a string is still in two parts, which text_of() joins: it begins or ends with a long text that has no room
-/// there for the rest.
+/// Whether nobody has read the text yet since it was put together.
 inline bool is_in_parts(const Heap& heap, const String& string) {
     return !string.is_inline() && !heap[Index<StringHeapData>(string)].data();
 }
+/// Joins them, and answers the bytes.
 const char* join_parts(const Heap& heap, const StringHeapData& string);
-/// The part that holds the units [`from`, `to`), which then count from its start; if both do, the string itself.
-String part_with(const Heap& heap, const String& string, std::size_t& from, std::size_t& to);
 
-/// The bytes of a string, good until the next call that takes `gc`. An inline string's bytes lie in `string` itself.
+/// The bytes of a string, good until the next call that takes `gc`. An inline string's bytes lie in `string` itself. Where
+/// parts have to be joined and there is no memory for it, this throws std::bad_alloc.
 inline std::string_view text_of(const Heap& heap, const String& string) {
     if (string.is_inline()) return {reinterpret_cast<const char*>(&string) + 1, string.inline_size()};
     const StringHeapData& record = heap[Index<StringHeapData>(string)];
@@ -109,6 +110,10 @@ inline std::string_view text_of(const Heap& heap, const String& string) {
 std::string_view text_of(const Heap& heap, String&& string) = delete;  // name it first
 inline std::string_view text_of(const Agent& agent, const String& string) { return text_of(agent.heap, string); }
 std::string_view text_of(const Agent& agent, String&& string) = delete;
+/// How many bytes there are, without a look at them.
+inline std::size_t text_size(const Heap& heap, const String& string) {
+    return string.is_inline() ? string.inline_size() : heap[Index<StringHeapData>(string)].bytes;
+}
 /// A copy as UTF-8, with U+FFFD for lone surrogates: for what leaves the engine.
 std::string to_utf8(const Agent& agent, const String& string);
 

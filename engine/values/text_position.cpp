@@ -167,11 +167,6 @@ std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset
 }
 
 char16_t wide_unit_at(const Agent& agent, const String& string, std::uint32_t index) {
-    if (is_in_parts(agent.heap, string)) [[unlikely]] {
-        std::size_t from = index, to = from + 1;
-        const String part = part_with(agent.heap, string, from, to);
-        return unit_at(agent, part, static_cast<std::uint32_t>(from));
-    }
     const std::string_view text = text_of(agent, string);
     const Place place = find(agent, string, text, index);
     std::size_t offset = place.offset;
@@ -219,12 +214,6 @@ String slice(Agent& agent, const String& string, std::size_t from, std::size_t t
 
 String substring(Agent& agent, const String& string, std::size_t from_unit, std::size_t to_unit) {
     if (from_unit >= to_unit) return String();
-    if (is_ascii(agent, string)) return slice(agent, string, from_unit, to_unit);
-    if (is_in_parts(agent.heap, string)) [[unlikely]] {
-        std::size_t from = from_unit, to = to_unit;
-        const String part = part_with(agent.heap, string, from, to);
-        if (!is_in_parts(agent.heap, part)) return substring(agent, part, from, to);
-    }
     const std::size_t from = offset_of(agent, string, from_unit);
     return slice(agent, string, from, offset_of(agent, string, to_unit), to_unit - from_unit);
 }

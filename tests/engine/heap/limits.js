@@ -9,6 +9,7 @@ const requests = {
     "texts that nobody has read yet": () => {
         const start = "x".repeat(2 ** 20) + "y", texts = [];
         for (let i = 0; i < 1000; i++) texts.push(start + i);
+        texts.sort();
     },
     template: () => { let s = half; for (;;) s = `${s}${s}${s}`; },
     repeat: () => half.repeat(2 ** 40),
