@@ -79,6 +79,9 @@ namespace quor {
         result = std::exchange(frame->result, {});   \
     } while (false)
 
+/// Saves, since to read a text may take memory.
+#define STRICTLY_EQUAL(left, right) (SAVE(), IsStrictlyEqual(agent.heap, left, right))
+
 /// Compares with <, <=, > or >=, and hands the answer to DECIDE, which goes on elsewhere.
 #define COMPARE(compare, left_operand, right_operand, DECIDE)                                                 \
     do {                                                                                                      \

@@ -11,6 +11,11 @@ const requests = {
         for (let i = 0; i < 1000; i++) texts.push(start + i);
         texts.sort();
     },
+    "two such texts": () => {
+        const a = half + "a", b = half + "b";
+        try { Object(a); } catch { return; }  // not the handler of what comes behind it
+        return a === b;
+    },
     template: () => { let s = half; for (;;) s = `${s}${s}${s}`; },
     repeat: () => half.repeat(2 ** 40),
     padStart: () => "x".padStart(2 ** 31, "xy"),
