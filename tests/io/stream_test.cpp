@@ -229,8 +229,6 @@ TEST_F(StreamTest, ClosesWhatThereIsNoMemoryFor) {
     const Address address = *Address::parse("127.0.0.1", 0);
     const int next = dup(0);  // the number of the next descriptor
     close(next);
-    const auto is_free = [next] { return fcntl(next, F_GETFD) < 0; };
-    EXPECT_EXIT(run_without_memory([&] { (void)listen(*channel, address, false); }, is_free),
-                testing::ExitedWithCode(0), "");
+    expect_refusal([&] { (void)listen(*channel, address, false); }, [next] { return fcntl(next, F_GETFD) < 0; });
 }
 #endif

@@ -267,7 +267,6 @@ TEST(Crypto, takes_no_signature_for_wrong_that_it_had_no_memory_to_check) {
     Operands in(given, nullptr);
     run_operation("ed25519-verify", in);
     ASSERT_TRUE(in.verdict.value());
-    const auto verify = [&] { run_operation("ed25519-verify", in); };
-    EXPECT_EXIT(run_without_memory(verify, [] { return true; }), testing::ExitedWithCode(0), "");
+    expect_refusal([&] { run_operation("ed25519-verify", in); });
 }
 #endif

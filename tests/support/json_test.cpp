@@ -67,8 +67,7 @@ TEST(Json, tells_what_is_wrong_and_where) {
 TEST(Json, throws_where_a_copy_has_no_memory) {
     for (const std::string_view text : {"[1]", "{\"a\":1}", "\"a text that takes memory\""}) {
         const JsonValue value = *parse_json(text);
-        const auto copy = [&] { return JsonValue(value); };
-        EXPECT_EXIT(run_without_memory(copy, [] { return true; }), testing::ExitedWithCode(0), "") << text;
+        expect_refusal([&] { return JsonValue(value); });
     }
 }
 #endif
