@@ -4,7 +4,6 @@
 
 #include "io/socket.h"
 
-#include <fcntl.h>
 #include <sys/epoll.h>
 #include <sys/socket.h>
 #include <unistd.h>
@@ -90,7 +89,7 @@ Io<Descriptor> open_socket(IoChannel& channel, int family, int type) {
     try {
         asio::use_service<SocketService>(channel.context());  // the first time it needs a descriptor, too
     } catch (const std::system_error& error) { return std::unexpected(system_error(error.code().value())); }
-    Descriptor made(::socket(family, type | SOCK_CLOEXEC, 0));
+    Descriptor made(::socket(family, type | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (!made) return std::unexpected(system_error());
     return made;
 }
@@ -101,7 +100,6 @@ struct Socket::State : Waits {
 
 Socket::Socket(IoChannel& channel, Descriptor given)
     : descriptor_(std::move(given)), state_(new State{{}, asio::use_service<SocketService>(channel.context())}) {
-    fcntl(descriptor(), F_SETFL, fcntl(descriptor(), F_GETFL) | O_NONBLOCK);
     state_->service.add(descriptor(), *state_);
 }
 Socket::~Socket() { state_->service.remove(descriptor(), *state_); }

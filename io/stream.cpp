@@ -302,7 +302,7 @@ Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
         sockaddr_in6 peer;  // may have gone before it could be asked for
         socklen_t size = sizeof peer;
         auto* const place = reinterpret_cast<sockaddr*>(&peer);
-        Descriptor accepted(::accept4(socket_.descriptor(), place, &size, SOCK_CLOEXEC));
+        Descriptor accepted(::accept4(socket_.descriptor(), place, &size, SOCK_CLOEXEC | SOCK_NONBLOCK));
         if (accepted) {
             const auto stream = std::make_shared<Stream>(channel_, std::move(accepted), Address::from(*place, size));
             // Queued behind the requests of all connections before it, the last of a thousand would wait for seconds.
