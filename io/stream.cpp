@@ -197,7 +197,12 @@ Async<Io<>> Stream::write(std::string bytes) {
             sent += static_cast<std::size_t>(attempt.bytes);
             continue;
         }
-        if (attempt.error) co_return std::unexpected(*std::move(attempt.error));
+        if (attempt.error) {
+            // A peer that has gone may have left an answer. Any other is to learn that it won't get everything: it would
+            // wait for the rest, or take what comes next for it.
+            if (attempt.error->code != EPIPE && attempt.error->code != ECONNRESET) reset();
+            co_return std::unexpected(*std::move(attempt.error));
+        }
         if (closed_) co_return canceled();
         waits_since = std::chrono::steady_clock::now();
         unsent = bytes.size() - sent;
@@ -238,6 +243,7 @@ Async<Io<>> Stream::close_write() {
             co_await socket_->ready(attempt.waits_for);
         }
     }
+    if (closed_) co_return canceled();  // perhaps by reset(): that must not look like an end
     if (::shutdown(socket_->descriptor(), SHUT_WR) && !(tls_ && errno == ENOTCONN))
         co_return std::unexpected(system_error());
     co_return Io<>();

@@ -205,6 +205,14 @@ TEST_F(StreamTest, TellsThatThePeerHasReset) {
     EXPECT_EQ(read.error().code, ECONNRESET);
 }
 
+TEST_F(StreamTest, DoesNotEndAfterAReset) {
+    auto [near, far] = connect();
+    far->reset();
+    EXPECT_FALSE(wait_for(far->close_write()));
+    far.reset();
+    EXPECT_EQ(wait_for(near->read(100)).error().code, ECONNRESET);
+}
+
 TEST_F(StreamTest, EndsWithItsChannel) {
     auto [near, far] = connect();
     const std::weak_ptr<Stream> weak = near;
