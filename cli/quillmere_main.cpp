@@ -55,6 +55,5 @@ int main(int count, char** words) {
             return 1;
         }
     }
-    const int status = quillmere::run_cli(arguments);
-    quillmere::end_process(status == 0 && quillmere::output_lost ? 1 : status);
+    quillmere::end_process(quillmere::run_cli(arguments));
 }

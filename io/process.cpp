@@ -18,6 +18,7 @@
 namespace quillmere {
 
 void end_process(int status) {
+    if (status == 0 && output_lost) status = 1;
     restore_terminal();
     sqlite::close_all();
     // Not all files: that would wait for a thread that reads one.

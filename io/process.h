@@ -11,7 +11,7 @@ namespace quillmere {
 /// output still holds. Nothing else is torn down, since that would take time, and a thread may be blocked for ever.
 [[noreturn]] void end_process(int status);
 
-/// Whether standard output has refused what a script has printed. Then a program that ends by itself has failed.
+/// Whether standard output has refused what a script has printed. Then the program has failed, also if it calls exit(0).
 inline std::atomic<bool> output_lost = false;
 
 /// The variables that this process hands to its children. All runtimes of the process share them. Other threads may go
