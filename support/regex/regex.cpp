@@ -3,6 +3,7 @@
 #include <pthread.h>
 
 #include <algorithm>
+#include <exception>
 
 #include "support/check.h"
 #include "support/regex/code.h"
@@ -21,12 +22,19 @@ void with_enough_stack(std::string_view pattern, auto work) {
     pthread_t thread;
     QUOR_CHECK(pthread_attr_init(&attributes) == 0);
     QUOR_CHECK(pthread_attr_setstacksize(&attributes, 64 << 20) == 0);
-    const auto run = [](void* argument) -> void* { return (*static_cast<decltype(work)*>(argument))(), nullptr; };
-    if (pthread_create(&thread, &attributes, run, &work) == 0)
+    std::exception_ptr failure;  // there may be too little memory for the pattern
+    auto run = [&] {
+        try {
+            work();
+        } catch (...) { failure = std::current_exception(); }
+    };
+    const auto start = [](void* argument) -> void* { return (*static_cast<decltype(run)*>(argument))(), nullptr; };
+    if (pthread_create(&thread, &attributes, start, &run) == 0)
         pthread_join(thread, nullptr);
     else
-        work();
+        run();
     pthread_attr_destroy(&attributes);
+    if (failure) std::rethrow_exception(failure);
 }
 
 }

@@ -4,7 +4,7 @@ import { Command } from "quillmere:command";
 import { execPath } from "quillmere:process";
 
 const program = new URL("fixtures/fill_memory.js", import.meta.url).pathname;
-if (!execPath().includes("build-checked")) for (const things of ["patterns", "functions"]) {
+if (!execPath().includes("build-checked")) for (const things of ["patterns", "functions", "words"]) {
     const run = `ulimit -v 700000; exec '${execPath()}' run '${program}' ${things}`;
     const { stdout, stderr, code } = new Command("bash", { args: ["-c", run] }).outputSync();
     if (stdout !== "RangeError\n") throw new Error(`${things}: ${code} ${stdout}${stderr}`);
