@@ -67,10 +67,11 @@ const open = (socket, state, transport) => {
     state.readyState = OPEN;
     if (!(state.idle > 0)) return;
     let asked = state.lastActivity = Date.now();
+    const isIdle = () => state.lastActivity < asked && Date.now() - state.lastActivity >= state.idle * 1000;
+    const judge = () => { if (state.readyState === OPEN && isIdle()) finish(socket, state, 1001, "Idle timeout", false); };
     state.idleTimer = setInterval(() => {
-        const now = Date.now(), isIdle = state.lastActivity < asked && now - state.lastActivity >= state.idle * 1000;
-        if (isIdle) return finish(socket, state, 1001, "Idle timeout", false);
-        asked = now;
+        if (isIdle()) return setTimeout(judge, 1000);  // where the script was busy, an answer may lie there unread
+        asked = Date.now();
         sendFrame(socket, state, opcodes.ping);
     }, Math.max(1000, Math.floor(state.idle * 500)));
 };
