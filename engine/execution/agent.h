@@ -69,7 +69,8 @@ public:
     /// Objects that a WeakRef answered in this job: kept alive until its end.
     std::vector<Value> kept_alive;
     std::vector<Index<RealmRecord>> realms;
-    std::uint32_t async_modules = 0;  // how many have begun to evaluate asynchronously
+    std::uint32_t async_modules = 0;                 // how many have begun to evaluate asynchronously
+    std::shared_ptr<struct AsyncWaits> async_waits;  // see waiting.cpp; null: there has been none
 
     // --- Errors
     Threw throw_error(ErrorType type, std::string_view message);

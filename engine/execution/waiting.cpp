@@ -54,18 +54,20 @@ bool still_expected(const WaitPlace& place) {
 
 constexpr double for_ever = 0x1p40;  // in milliseconds: far later, and the clock's numbers don't reach
 
-/// The asynchronous waits of this thread's agents. The promises stay here; only their numbers travel.
 struct AsyncWait {
-    Agent* agent;
     Global<Object> promise;
     std::shared_ptr<Waiter> waiter;
     const std::byte* element;
     std::optional<TimeKey> timeout;
 };
-thread_local std::unordered_map<std::uint32_t, AsyncWait> async_waits;
-thread_local std::uint32_t last_wait = 0;
 
 }
+
+/// The asynchronous waits of an agent. The promises stay here; only their numbers travel.
+struct AsyncWaits {
+    std::unordered_map<std::uint32_t, AsyncWait> by_number;
+    std::uint32_t last_number = 0;
+};
 
 String wait_result_text(Agent& agent, WaitResult result) {
     switch (result) {
@@ -104,7 +106,8 @@ std::variant<WaitResult, Object> wait_async_at(Agent& agent, const WaitPlace& pl
     const std::lock_guard lock(waiters.mutex);
     if (!still_expected(place)) return WaitResult::NotEqual;
     if (milliseconds && *milliseconds < 1) return WaitResult::TimedOut;
-    const std::uint32_t number = ++last_wait;
+    if (!agent.async_waits) agent.async_waits = std::make_shared<AsyncWaits>();
+    const std::uint32_t number = ++agent.async_waits->last_number;
     const auto waiter = std::make_shared<Waiter>();
     waiter->block = place.block;
     waiter->settle = [&host = agent.host, number] {
@@ -113,11 +116,11 @@ std::variant<WaitResult, Object> wait_async_at(Agent& agent, const WaitPlace& pl
         });
     };
     const Object promise = create_promise(agent);
-    AsyncWait wait{&agent, Global<Object>(agent, promise), waiter, place.element, {}};
+    AsyncWait wait{Global<Object>(agent, promise), waiter, place.element, {}};
     if (milliseconds && *milliseconds < for_ever)
         wait.timeout = agent.host.enqueue_timeout_job(agent, Job{.kind = Job::Waiter, .number = number},
                                                       std::trunc(*milliseconds));
-    async_waits.emplace(number, std::move(wait));
+    agent.async_waits->by_number.emplace(number, std::move(wait));
     waiters.lists[place.element].push_back(waiter);
     return promise;
 }
@@ -140,10 +143,11 @@ std::uint64_t notify_at(const std::byte* element, std::uint64_t count) {
 }
 
 void settle_wait(Agent& agent, const Job& job, Gc gc) {
-    const auto found = async_waits.find(job.number);
-    if (found == async_waits.end()) return;  // the other way was faster
+    auto& waits = agent.async_waits->by_number;
+    const auto found = waits.find(job.number);
+    if (found == waits.end()) return;  // the other way was faster
     const AsyncWait wait = std::move(found->second);
-    async_waits.erase(found);
+    waits.erase(found);
     bool notified = job.flag;
     if (notified) {
         if (wait.timeout) agent.host.cancel_timeout_job(*wait.timeout);
@@ -158,13 +162,11 @@ void settle_wait(Agent& agent, const Job& job, Gc gc) {
 }
 
 void forget_waits(Agent& agent) {
+    if (!agent.async_waits) return;
     Waiters& waiters = all_waiters();
     const std::lock_guard lock(waiters.mutex);
-    std::erase_if(async_waits, [&](const auto& entry) {
-        if (entry.second.agent != &agent) return false;
-        waiters.remove(entry.second.element, entry.second.waiter);
-        return true;
-    });
+    for (const auto& [number, wait] : agent.async_waits->by_number) waiters.remove(wait.element, wait.waiter);
+    agent.async_waits = nullptr;
 }
 
 void stop_agent(Agent& agent, Heap::Time time) {

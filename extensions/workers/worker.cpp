@@ -4,6 +4,8 @@
 
 #include <pthread.h>
 
+#include <thread>
+
 #include "engine/execution/waiting.h"
 #include "engine/objects/array.h"
 #include "engine/objects/operations.h"
@@ -13,21 +15,38 @@
 
 namespace quillmere {
 
+namespace {
+
+/// Does what must not fail for want of memory: others give some back.
+void insist(auto&& work) {
+    for (;;) {
+        try {
+            return work();
+        } catch (const std::bad_alloc&) { std::this_thread::sleep_for(std::chrono::milliseconds(1)); }
+    }
+}
+
+}
+
 void RunningAgent::stop_at(Clock::time_point time) {
     const std::lock_guard lock(mutex_);
     stop_time_ = time;
     if (agent_) quor::stop_agent(*agent_, time);
 }
-void RunningAgent::set(Agent* agent) {
-    const std::lock_guard lock(mutex_);
-    agent_ = agent;
-    if (agent_ && stop_time_ != Clock::time_point::max()) quor::stop_agent(*agent_, stop_time_);
+RunningAgent::Run::Run(RunningAgent& place, Agent& agent) : place_(place) {
+    const std::lock_guard lock(place_.mutex_);
+    place_.agent_ = &agent;
+    if (place_.stop_time_ != Clock::time_point::max()) quor::stop_agent(agent, place_.stop_time_);
+}
+RunningAgent::Run::~Run() {
+    const std::lock_guard lock(place_.mutex_);
+    place_.agent_ = nullptr;
 }
 
 Workers::~Workers() {
     for (const auto& [id, child] : children) {
         child->agent.stop_at(Clock::now());
-        child->inbox->post([] {});  // it may wait for a message
+        insist([&] { child->inbox->post([] {}); });  // it may wait for a message
     }
 }
 
@@ -41,7 +60,7 @@ std::optional<CoreError> dispatch(HostData& host, std::string_view function, std
     host.states.get<Workers>().arrived = std::move(event.packet);
     return agent.run_in_realm(host.realm, [&](Gc gc) -> std::optional<CoreError> {
         const ThrowOr<> found = quor::Get(agent, agent.realm().global_object, quor::to_key(agent.heap, function), gc);
-        if (found.threw()) return agent.thrown = {}, std::nullopt;
+        if (found.threw()) return take_thrown(agent, ErrorKind::RuntimeError, gc);
         const Value called = found.take();
         if (!called.is_function_kind()) return {};
         std::vector<Value> arguments;
@@ -80,37 +99,44 @@ std::expected<void, CoreError> run_script(Runtime& runtime, const std::string& p
     return std::unexpected(make_error(ErrorKind::FsError, {"read", path}, {text.error().text}));
 }
 
-CoreError no_room() {  // each runtime takes a part of the address space, too
-    return make_error(ErrorKind::RuntimeError, {"There is not enough memory for another worker"});
-}
-
-void run_worker(RuntimeOptions options) {
+/// Runs a worker to its end. Answers the error that it ended with.
+std::optional<CoreError> run_worker(RuntimeOptions options) {
     Worker& worker = *options.profile.worker;
-    std::expected<std::unique_ptr<Runtime>, CoreError> made;
-    try {
-        made = Runtime::create(std::move(options));
-    } catch (const std::bad_alloc&) { made = std::unexpected(no_room()); }
-    if (!made) return send_error(worker, made.error(), made.error().message, worker.script);
+    const auto made = Runtime::create(std::move(options));
+    if (!made) return made.error();
     Runtime& runtime = **made;
     HostData& host = runtime.host;
     worker.host = &host;
-    worker.agent.set(&runtime.agent);
+    const RunningAgent::Run run(worker.agent, runtime.agent);
     ++host.loop.pending;  // there may always be another message
     host.on_error = [&](const CoreError& error) {
         if (!runtime.agent.heap.is_stopped()) send_error(worker, error, error.message, worker.script);
     };
-    std::expected<void, CoreError> done;
-    try {
-        if (auto failed = dispatch(host, "__quillmere_init_worker_globals", {}, {.texts = {worker.name}})) {
-            done = std::unexpected(*std::move(failed));
-        } else {
-            done = run_script(runtime, worker.script);
-        }
-    } catch (const std::bad_alloc&) { done = std::unexpected(no_room()); }
+    if (auto error = dispatch(host, "__quillmere_init_worker_globals", {}, {.texts = {worker.name}})) return error;
+    auto done = run_script(runtime, worker.script);
     if (done) done = runtime.run();
-    if (!done && !runtime.agent.heap.is_stopped())
-        send_error(worker, done.error(), entry_message(done.error(), worker.script), worker.script);
-    worker.agent.set(nullptr);
+    if (done || runtime.agent.heap.is_stopped()) return {};
+    return done.error();
+}
+
+void run_thread(RuntimeOptions options) {
+    const std::shared_ptr<Worker> worker = options.profile.worker;
+    std::optional<CoreError> error;
+    bool has_room = true;  // each runtime takes a part of the address space, too
+    try {
+        error = run_worker(std::move(options));
+    } catch (const std::bad_alloc&) { has_room = false; }
+    give_memory_back();
+    insist([&] {
+        if (!has_room) error = make_error(ErrorKind::RuntimeError, {"There is not enough memory for another worker"});
+        if (error) send_error(*worker, *error, entry_message(*error, worker->script), worker->script);
+    });
+    insist([&] {
+        worker->parent_inbox->post([parent = worker->parent, id = worker->id] {
+            parent->loop.pending -= static_cast<std::uint32_t>(parent->states.get<Workers>().children.erase(id));
+            dispatch(*parent, parent_function, id, {.texts = {"__cleanup__"}});
+        });
+    });
 }
 
 }
@@ -136,14 +162,9 @@ bool start_worker(RuntimeOptions options) {
     auto given = std::make_unique<RuntimeOptions>(std::move(options));
     const auto body = [](void* given) -> void* {
         const std::unique_ptr<RuntimeOptions> options(static_cast<RuntimeOptions*>(given));
-        const std::shared_ptr<Worker> worker = options->profile.worker;
-        pthread_setname_np(pthread_self(), ("worker-" + std::to_string(worker->id)).substr(0, 15).c_str());
-        run_worker(std::move(*options));
-        give_memory_back();
-        worker->parent_inbox->post([parent = worker->parent, id = worker->id] {
-            parent->loop.pending -= static_cast<std::uint32_t>(parent->states.get<Workers>().children.erase(id));
-            dispatch(*parent, parent_function, id, {.texts = {"__cleanup__"}});
-        });
+        const std::string name = "worker-" + std::to_string(options->profile.worker->id);
+        pthread_setname_np(pthread_self(), name.substr(0, 15).c_str());
+        run_thread(std::move(*options));
         return nullptr;
     };
     pthread_t thread;

@@ -11,8 +11,15 @@ namespace quillmere {
 class RunningAgent {
 public:
     void stop_at(Clock::time_point time);
-    /// To be set to null before the agent goes.
-    void set(Agent* agent);
+    /// While it is there, so is the agent.
+    class Run {
+    public:
+        Run(RunningAgent& place, Agent& agent);
+        ~Run();
+
+    private:
+        RunningAgent& place_;
+    };
 
 private:
     std::mutex mutex_;

@@ -28,6 +28,7 @@ ThrowOr<std::uint32_t> op_worker_spawn(Agent& agent, Workers& workers, Text spec
     const std::filesystem::path folder = std::filesystem::current_path(error);
     const auto worker = std::make_shared<Worker>(
         workers.next_id++, name, ((error ? "." : folder) / std::string(specifier)).string(), host.loop.channel, &host);
+    const auto child = workers.children.emplace(worker->id, worker).first;
     const bool started = start_worker({
         .extensions = worker_profile(),
         .profile = {.arguments = host.profile.arguments, .reload = host.profile.reload, .worker = worker},
@@ -35,8 +36,10 @@ ThrowOr<std::uint32_t> op_worker_spawn(Agent& agent, Workers& workers, Text spec
         .jsx_import_source = host.modules.jsx_import_source,
         .channel = worker->inbox,
     });
-    if (!started) return agent.throw_type_error("failed to spawn worker thread");
-    workers.children.emplace(worker->id, worker);
+    if (!started) {
+        workers.children.erase(child);
+        return agent.throw_type_error("failed to spawn worker thread");
+    }
     ++host.loop.pending;
     return worker->id;
 }
