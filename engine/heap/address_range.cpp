@@ -23,6 +23,15 @@ constexpr std::size_t page = 4 << 10, huge_page = 2 << 20;
 
 constexpr int readable = PROT_READ | PROT_WRITE, lazy = MAP_PRIVATE | MAP_ANONYMOUS | MAP_NORESERVE;
 
+/// Keeps a part of a mapping and gives the rest back.
+std::byte* keep_part(std::byte* mapping, std::size_t size, std::byte* part, std::size_t bytes) {
+    std::byte* const end = part + bytes;
+    if (part > mapping) munmap(mapping, part - mapping);
+    if (end < mapping + size) munmap(end, mapping + size - end);
+    madvise(part, bytes, MADV_NOHUGEPAGE);
+    return part;
+}
+
 /// Hands out zeroed pieces of larger ones; what is given back serves those who want as much again.
 class Pieces {
 public:
@@ -68,12 +77,8 @@ std::byte* take_near(std::size_t bytes) {
         while ((data = mmap(nullptr, 2 * size, readable, lazy, -1, 0)) == MAP_FAILED) {
             if ((size /= 2) < bytes) return {};
         }
-        const auto start = std::bit_cast<std::uintptr_t>(data), aligned = (start + size - 1) & ~(size - 1);
-        const auto place = std::bit_cast<std::byte*>(aligned);
-        if (aligned > start) munmap(data, aligned - start);
-        munmap(place + size, size - (aligned - start));
-        madvise(place, size, MADV_NOHUGEPAGE);
-        return {place, size};
+        const std::uintptr_t aligned = (std::bit_cast<std::uintptr_t>(data) + size - 1) & ~(size - 1);
+        return {keep_part(static_cast<std::byte*>(data), 2 * size, std::bit_cast<std::byte*>(aligned), size), size};
     });
 }
 
@@ -131,10 +136,7 @@ struct SharedSpace {
     SharedSpace(std::size_t parts, std::size_t part_bytes) : parts(parts), part_bytes(part_bytes) {}
     SharedSpace(const SharedSpace&) = delete;
     ~SharedSpace() {
-        if (!data) return;
-        if (usable == part_bytes) munmap(data, parts * part_bytes);
-        for (std::size_t part = 0; usable < part_bytes && part < parts; ++part)
-            munmap(data + part * part_bytes, usable);
+        for (std::size_t part = 0; data && part < parts; ++part) munmap(data + part * part_bytes, usable);
     }
 
     /// Reserves it as a whole, if the system has `others` more.
@@ -187,12 +189,9 @@ bool SharedSpace::reserve(std::size_t others) {
     const std::size_t bytes = parts * part_bytes;
     void* const mapping = mmap(nullptr, bytes + others, readable, lazy, -1, 0);
     if (mapping == MAP_FAILED) return false;
+    const auto start = static_cast<std::byte*>(mapping);
     // At the upper end: the system maps from above, and what is free stays in one piece.
-    const auto start = static_cast<std::byte*>(mapping), end = start + bytes + others;
-    data = align(end - bytes - huge_page);
-    munmap(start, data - start);
-    munmap(data + bytes, end - (data + bytes));
-    madvise(data, bytes, MADV_NOHUGEPAGE);
+    data = keep_part(start, bytes + others, align(start + others - huge_page), bytes);
     return true;
 }
 
