@@ -149,7 +149,7 @@ void send_to_worker(Worker& worker, WorkerEvent event) {
 }
 void send_to_parent(Worker& worker, WorkerEvent event) {
     worker.parent_inbox->post([parent = worker.parent, id = worker.id, event = std::move(event)]() mutable {
-        dispatch(*parent, parent_function, id, std::move(event));
+        if (auto error = dispatch(*parent, parent_function, id, std::move(event))) parent->on_error(*std::move(error));
     });
 }
 

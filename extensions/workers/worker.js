@@ -55,8 +55,9 @@ const readRecords = (peer, { kind, records, shared }) => {
 
 /// `text` and `shared`: of messages that scripts send by the op object.
 const receive = (target, peer, kind, text, shared) => {
-    let data = null;
+    let event;
     try {
+        let data;
         switch (kind) {
             case "value":
             case "stream": data = takePacket(); break;
@@ -67,11 +68,9 @@ const receive = (target, peer, kind, text, shared) => {
         }
         if (kind === "stream")
             return load("quillmere:internal/streams/transfer").streamTransfer.dispatch(data.address, data.value, peer);
-    } catch {
-        kind = "messageerror";
-        data = null;
-    }
-    target.dispatchEvent(__quillmere_make_message_event(kind === "messageerror" ? kind : "message", data));
+        if (kind !== "messageerror") event = __quillmere_make_message_event("message", data);
+    } catch {}  // whatever was wrong with the message, memory perhaps: the script learns that it is lost
+    target.dispatchEvent(event ?? __quillmere_make_message_event("messageerror", null));
 };
 
 // --- The parent's side
