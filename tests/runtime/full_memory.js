@@ -1,4 +1,4 @@
-// Where small things have filled the memory, a script gets a RangeError and goes on: no operation gets lost, no library
+// Where things of any size have filled the memory, a script gets a RangeError and goes on: no operation gets lost, no library
 // crashes. (Sanitizers take much of the address space.)
 import { Command } from "quillmere:command";
 import { execPath } from "quillmere:process";
