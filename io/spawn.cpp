@@ -204,11 +204,12 @@ auto readable(asio::posix::stream_descriptor& descriptor) {
 }
 
 /// Reads what has come through a pipe. False: that was its end.
-bool read_part(int pipe, LargeString& text, std::size_t most) {
+Io<bool> read_part(int pipe, LargeString& text, std::size_t most) {
     char part[1 << 16];  // only while it is filled: many programs may run at once, and say nothing
     const ssize_t size = read(pipe, part, sizeof part);
+    if (size < 0 && errno != EAGAIN) return std::unexpected(system_error());
     if (size > 0) text.append(part, std::min<std::size_t>(size, most - text.size()));
-    return size > 0 || (size < 0 && errno == EAGAIN);
+    return size != 0;
 }
 
 }
@@ -238,11 +239,14 @@ Async<Io<LargeString>> read_pipe(IoChannel& channel, ChildPipe pipe, std::size_t
     asio::posix::stream_descriptor stream(channel.context());
     std::error_code refused;
     stream.assign(pipe.end.number(), refused);
+    if (!refused) pipe.end.release(), stream.non_blocking(true, refused);
     if (refused) co_return std::unexpected(system_error(refused.value()));
-    pipe.end.release();
-    stream.non_blocking(true);
-    do { co_await readable(stream); } while (read_part(stream.native_handle(), text, most));
-    co_return std::move(text);
+    for (;;) {
+        co_await readable(stream);
+        const Io<bool> more = read_part(stream.native_handle(), text, most);
+        if (!more) co_return std::unexpected(more.error());
+        if (!*more) co_return std::move(text);
+    }
 }
 
 int signal_number(std::string_view name) {
