@@ -14,6 +14,7 @@ AsyncGeneratorHeapData& record_of(Agent& agent, Value generator) {
 
 /// 27.6.3.5 AsyncGeneratorCompleteStep
 void complete_step(Agent& agent, const Value& generator, Value value, bool done, bool rejected, Gc gc) {
+    if (!record_of(agent, generator).has_request()) return;  // memory ran out while it was answered before
     const PromiseCapability capability = record_of(agent, generator).take_request();
     if (rejected) {
         reject_promise(agent, capability, value);

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <new>
 #include <vector>
 
 #include "engine/execution/host_hooks.h"
@@ -10,8 +11,12 @@ namespace quor {
 class PlainHost final : public HostHooks {
 public:
     std::vector<Job> jobs;
+    bool lacks_memory = false;  // for jobs
 
-    void enqueue_job(Agent&, Job job) override { jobs.push_back(job); }
+    void enqueue_job(Agent&, Job job) override {
+        if (lacks_memory) throw std::bad_alloc();
+        jobs.push_back(job);
+    }
     TimeKey enqueue_timeout_job(Agent&, Job, double) override { return {}; }
     void cancel_timeout_job(TimeKey) override {}
     ThrowOr<Index<SourceTextModuleRecord>> load_imported_module(Agent&, Index<SourceTextModuleRecord>,
