@@ -197,16 +197,14 @@ String concat_long(Agent& agent, const String& left, const String& right, std::s
 /// left + right, where one of them is in parts. Short ones are joined first: (a + b) + c = a + (b + c).
 [[gnu::noinline]] ThrowOr<String> concat_parts(Agent& agent, const String& left, const String& right) {
     const Heap& heap = agent.heap;
-    const std::size_t left_size = text_size(heap, left), right_size = text_size(heap, right);
-    if (left_size == 0) return right;
-    if (right_size == 0) return left;
-    const Value* const parts = heap[Index<StringHeapData>(is_in_parts(heap, left) ? left : right)].parts;
+    const bool left_in_parts = !whole_text(heap, left).data();
+    const Value* const parts = heap[Index<StringHeapData>(left_in_parts ? left : right)].parts;
     const String front(parts[0]), back(parts[1]);
-    if (is_in_parts(heap, left)) {
-        if (text_size(heap, back) + right_size <= stored_bytes)
+    if (left_in_parts) {
+        if (text_size(heap, back) + text_size(heap, right) <= stored_bytes)
             return concat(agent, front, TRY(concat(agent, back, right)));
     } else {
-        if (left_size + text_size(heap, front) <= stored_bytes)
+        if (text_size(heap, left) + text_size(heap, front) <= stored_bytes)
             return concat(agent, TRY(concat(agent, left, front)), back);
     }
     (void)text_of(heap, left), (void)text_of(heap, right);  // joins them
@@ -226,11 +224,11 @@ String concat_long(Agent& agent, const String& left, const String& right, std::s
 }
 
 ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
-    if (is_in_parts(agent.heap, left) || is_in_parts(agent.heap, right)) [[unlikely]]
-        return concat_parts(agent, left, right);
-    const std::string_view a = text_of(agent, left), b = text_of(agent, right);
+    const std::string_view a = whole_text(agent.heap, left), b = whole_text(agent.heap, right);
     if (a.empty()) return right;
     if (b.empty()) return left;
+    if (!a.data() || !b.data()) [[unlikely]]
+        return concat_parts(agent, left, right);
     const std::size_t total = a.size() + b.size();
     if (total > max_string_bytes) [[unlikely]]
         return agent.throw_allocation_exception();
@@ -246,11 +244,13 @@ ThrowOr<String> concat(Agent& agent, const String& left, const String& right) {
     });
 }
 
-const char* join_parts(const Heap& heap, const StringHeapData& string) {
-    auto& record = const_cast<StringHeapData&>(string);  // the text stays the same
-    record.block = join(const_cast<Heap&>(heap), String(record.parts[0]), String(record.parts[1]));
+std::string_view join_parts(const Heap& heap, const String& string) {
+    Heap& changed = const_cast<Heap&>(heap);  // the text stays the same
+    StringHeapData& record = changed.edit(Index<StringHeapData>(string));
+    record.block = join(changed, String(record.parts[0]), String(record.parts[1]));
     ++record.block->owners;
-    return record.text = record.block->data + record.block->begin;
+    record.text = record.block->data + record.block->begin;
+    return {record.text, record.bytes};
 }
 
 void TextBuilder::add(std::string_view wtf8) {

@@ -58,7 +58,7 @@ struct StringHeapData {
         if (TextBlock* const shared = shared_block(); shared && --shared->owners == 0) release_block(shared);
     }
 
-    /// Null while the text is in parts: others ask text_of().
+    /// Null while the text is in parts.
     const char* data() const { return bytes <= sizeof inline_text ? inline_text : text; }
     TextBlock* shared_block() const { return bytes > sizeof inline_text && text ? block : nullptr; }
     bool is_ascii() const { return bytes == units; }
@@ -90,30 +90,27 @@ inline Slots text_slots(const Heap& heap, const StringHeapData& string) {
 
 constexpr std::uint32_t max_string_bytes = (1u << 30) - 1;
 
-/// Whether nobody has read the text yet since it was put together.
-inline bool is_in_parts(const Heap& heap, const String& string) {
-    return !string.is_inline() && !heap[Index<StringHeapData>(string)].data();
+/// The same as text_of() below, but for a text in parts, which has no place yet (null).
+inline std::string_view whole_text(const Heap& heap, const String& string) {
+    if (string.is_inline()) return {reinterpret_cast<const char*>(&string) + 1, string.inline_size()};
+    const StringHeapData& record = heap[Index<StringHeapData>(string)];
+    return {record.data(), record.bytes};
 }
-/// Joins them, and answers the bytes.
-const char* join_parts(const Heap& heap, const StringHeapData& string);
+std::string_view join_parts(const Heap& heap, const String& string);
 
 /// The bytes of a string, good until the next call that takes `gc`. An inline string's bytes lie in `string` itself. Where
 /// parts have to be joined and there is no memory for it, this throws std::bad_alloc.
 inline std::string_view text_of(const Heap& heap, const String& string) {
-    if (string.is_inline()) return {reinterpret_cast<const char*>(&string) + 1, string.inline_size()};
-    const StringHeapData& record = heap[Index<StringHeapData>(string)];
-    const char* text = record.data();
-    if (!text) [[unlikely]]
-        text = join_parts(heap, record);
-    return {text, record.bytes};
+    const std::string_view text = whole_text(heap, string);
+    if (!text.data()) [[unlikely]]
+        return join_parts(heap, string);
+    return text;
 }
 std::string_view text_of(const Heap& heap, String&& string) = delete;  // name it first
 inline std::string_view text_of(const Agent& agent, const String& string) { return text_of(agent.heap, string); }
 std::string_view text_of(const Agent& agent, String&& string) = delete;
 /// How many bytes there are, without a look at them.
-inline std::size_t text_size(const Heap& heap, const String& string) {
-    return string.is_inline() ? string.inline_size() : heap[Index<StringHeapData>(string)].bytes;
-}
+inline std::size_t text_size(const Heap& heap, const String& string) { return whole_text(heap, string).size(); }
 /// A copy as UTF-8, with U+FFFD for lone surrogates: for what leaves the engine.
 std::string to_utf8(const Agent& agent, const String& string);
 
