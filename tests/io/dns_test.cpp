@@ -17,11 +17,11 @@ namespace {
 
 using Texts = std::vector<std::string>;
 
-/// A UDP socket on any free port of the loopback interface.
+/// A socket on any free port of the loopback interface.
 struct Bound {
-    Descriptor socket{::socket(AF_INET, SOCK_DGRAM | SOCK_CLOEXEC, 0)};
+    Descriptor socket;
     Address address;
-    Bound() {
+    explicit Bound(int type = SOCK_DGRAM) : socket(::socket(AF_INET, type | SOCK_CLOEXEC, 0)) {
         const Address any = *Address::parse("127.0.0.1", 0);
         EXPECT_EQ(::bind(socket.number(), any.data(), any.size()), 0);
         address = Address::local_of(socket.number());
@@ -33,7 +33,8 @@ class Dns : public testing::Test {
 protected:
     static void SetUpTestSuite() {
         for (int attempt = 0; attempt < 5 && !is_ready(); ++attempt) {
-            const Address address = Bound().address;  // free again before dnsmasq begins
+            // Free again before dnsmasq begins. It also listens for streams, whose ports are rarer.
+            const Address address = Bound(SOCK_STREAM).address;
             start(address);
         }
         ASSERT_TRUE(is_ready());
