@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 #include <mutex>
 #include <utility>
 
@@ -35,8 +36,8 @@ void spend_reserve() {
 }
 
 /// What `take` answers, a function of the C library. Where that finds no memory, the reserve makes room for another try.
-void* take_memory(std::size_t size, auto&& take) {
-    void* const memory = take();
+auto take_memory(std::size_t size, auto&& take) {
+    const auto memory = take();
     if (memory || (size > largest_small_request && takers_of_all == 0)) [[likely]]
         return memory;
     spend_reserve();
@@ -70,6 +71,7 @@ void* __real_malloc(std::size_t size);
 void* __real_calloc(std::size_t count, std::size_t size);
 void* __real_realloc(void* old, std::size_t size);
 void* __real_aligned_alloc(std::size_t alignment, std::size_t size);
+char* __real_strdup(const char* text);
 
 void* __wrap_malloc(std::size_t size) {
     return quillmere::take_memory(size, [&] { return __real_malloc(size); });
@@ -85,5 +87,8 @@ void* __wrap_realloc(void* old, std::size_t size) {
 }
 void* __wrap_aligned_alloc(std::size_t alignment, std::size_t size) {
     return quillmere::take_memory(size, [&] { return __real_aligned_alloc(alignment, size); });
+}
+char* __wrap_strdup(const char* text) {
+    return quillmere::take_memory(std::strlen(text), [&] { return __real_strdup(text); });
 }
 }
