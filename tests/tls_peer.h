@@ -16,6 +16,16 @@
 
 namespace quillmere {
 
+/// Gives a TCP socket any free port of 127.0.0.1. Until it listens, connections are refused there, and nobody else can
+/// have the port.
+inline std::uint16_t take_port(int socket) {
+    sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
+    socklen_t size = sizeof address;
+    QUOR_CHECK(bind(socket, reinterpret_cast<sockaddr*>(&address), size) == 0);
+    getsockname(socket, reinterpret_cast<sockaddr*>(&address), &size);
+    return ntohs(address.sin_port);
+}
+
 /// An authority and the servers that it vouches for, each on a thread of its own. A server sends back what it gets.
 class TlsPeer {
 public:
@@ -51,11 +61,8 @@ public:
                 return !alpn.empty() && found == OPENSSL_NPN_NEGOTIATED ? SSL_TLSEXT_ERR_OK : SSL_TLSEXT_ERR_NOACK;
             },
             this);
-        sockaddr_in address{.sin_family = AF_INET, .sin_port = 0, .sin_addr = {htonl(INADDR_LOOPBACK)}, .sin_zero = {}};
-        socklen_t size = sizeof address;
-        QUOR_CHECK(bind(socket_, reinterpret_cast<sockaddr*>(&address), size) == 0 && ::listen(socket_, 8) == 0);
-        getsockname(socket_, reinterpret_cast<sockaddr*>(&address), &size);
-        port = ntohs(address.sin_port);
+        port = take_port(socket_);
+        QUOR_CHECK(::listen(socket_, 8) == 0);
         thread_ = std::thread([this] { serve(); });
     }
     ~TlsPeer() {

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include "extensions/profile.h"
+#include "io/descriptor.h"
 #include "runtime/runtime.h"
 #include "tests/tls_peer.h"
 
@@ -48,7 +49,8 @@ TEST(Streams, CarryBytes) {
 }
 
 TEST(Streams, EndWhateverWaitsWhenClosed) {
-    EXPECT_EQ(run(R"js(
+    const Descriptor refusing(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
+    EXPECT_EQ(run("const refusing = " + std::to_string(take_port(refusing.number())) + R"js(;
         const canceled = "Operation canceled (os error 125)";
         const near = streamOpen(), connecting = streamOpen(), accepted = streamAccept(listener.resourceId);
         await streamConnect(near, "localhost", port);
@@ -63,7 +65,7 @@ TEST(Streams, EndWhateverWaitsWhenClosed) {
         for (const end of ends) check(await end, canceled);
         check(await reason(streamConnect(connecting, "localhost", port)), canceled);
         check(await reason(streamRead(near, 10)), "Transport endpoint is not connected (os error 107)");
-        check(await reason(streamConnect(streamOpen(), "127.0.0.1", 1)), "Connection refused (os error 111)");
+        check(await reason(streamConnect(streamOpen(), "127.0.0.1", refusing)), "Connection refused (os error 111)");
         )js"),
               "");
 }

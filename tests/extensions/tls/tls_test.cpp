@@ -5,6 +5,7 @@
 #include <fstream>
 
 #include "extensions/profile.h"
+#include "io/descriptor.h"
 #include "runtime/runtime.h"
 #include "tests/tls_peer.h"
 
@@ -68,12 +69,13 @@ TEST_F(TlsOps, ReadAndWrite) {
 
 TEST_F(TlsOps, Refuse) {
     const TlsPeer peer({}), stranger({.self_signed = true}), cutter({.manner = TlsPeer::CutsTheConnection});
+    const Descriptor refusing(socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC, 0));
     EXPECT_EQ(run("const ports = [" + std::to_string(peer.port) + "," + std::to_string(stranger.port) + "," +
-                  std::to_string(cutter.port) + R"js(];
+                  std::to_string(cutter.port) + "," + std::to_string(take_port(refusing.number())) + R"js(];
         for (const host of ["[::1]", "", "a b"]) await check(() => connect(host, 443), "Invalid DNS name");
         await check(() => connect("localhost", "x"), "TCP connect failed: invalid port value");
         await check(() => connect("localhost"), "TCP connect failed: invalid port value");
-        await check(() => connect("127.0.0.1", 1), "TCP connect failed: Connection refused (os error 111)");
+        await check(() => connect("127.0.0.1", ports[3]), "TCP connect failed: Connection refused (os error 111)");
         await check(() => connect("localhost", ports[1]), "TLS handshake failed: self-signed certificate");
         await check(() => connect("localhost", ports[2]), "0");
         await write(0, "x");
