@@ -198,7 +198,6 @@ Threw Agent::throw_error(ErrorType type, std::string_view message) {
 Threw Agent::throw_stack_overflow() { return throw_range_error("Maximum call stack size exceeded"); }
 
 Threw Agent::throw_allocation_exception() {
-    has_lacked_memory = true;
     return throw_range_error("memory allocation failed because the memory allocator returned an error");
 }
 
@@ -206,7 +205,7 @@ Threw Agent::throw_out_of_memory() {
     const bool may_refuse = std::exchange(heap.may_refuse, false);
     (void)throw_allocation_exception();
     heap.may_refuse = may_refuse;
-    heap.has_refused = true;
+    heap.has_refused = has_lacked_memory = true;
     heap.collect_soon();
     return {};
 }
@@ -220,7 +219,7 @@ ThrowOr<void> handle_interrupt(Agent& agent) {
     // Right after such an error the script gets some more, to let go of what it holds.
     const bool lenient = std::exchange(agent.heap.has_refused, false) && agent.heap.has_room(0);
     if (lenient || (!agent.heap.is_full() && quillmere::restore_reserve())) return {};
-    agent.heap.has_refused = true;
+    agent.heap.has_refused = agent.has_lacked_memory = true;
     return agent.throw_allocation_exception();
 }
 

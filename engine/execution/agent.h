@@ -80,9 +80,9 @@ public:
     Threw throw_value(Value value);
     /// The RangeError for a request of more memory than there is.
     Threw throw_allocation_exception();
-    bool has_lacked_memory = false;  // whether that was ever thrown
     /// The same after a std::bad_alloc: there is room for the error, and a collection comes next.
     Threw throw_out_of_memory();
+    bool has_lacked_memory = false;  // ever; requests that no machine could meet don't count
     /// What `work` answers, or that error: for those who have to tidy up behind a throw.
     auto or_out_of_memory(auto&& work) -> decltype(work()) {
         try {

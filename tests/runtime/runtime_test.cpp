@@ -134,6 +134,7 @@ TEST(AsyncOps, SettleInTurnsOfTheirOwn) {
     EXPECT_EQ(run("__quillmere__.answer_too_much().catch(({ name }) => record(name))"), "RangeError;");
     EXPECT_EQ(run("try { __quillmere__.refuse() } catch ({ name }) { record(name) }"), "RangeError;");  // and ends
     EXPECT_EQ(run("await new Promise(() => {})"), "");
+    EXPECT_EQ(run("try { 'x'.repeat(2 ** 40) } catch {} await new Promise(() => {})"), "");
     EXPECT_EQ(run("try { __quillmere__.refuse() } catch {} await new Promise(() => {})"),
               "The program waits for something that got lost when memory was missing");
     EXPECT_EQ(run(R"(
