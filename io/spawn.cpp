@@ -9,7 +9,6 @@
 #include <asio/buffer.hpp>
 #include <asio/posix/stream_descriptor.hpp>
 #include <csignal>
-#include <cstring>
 #include <mutex>
 #include <ranges>
 #include <system_error>

@@ -8,7 +8,6 @@
 #include <cmath>
 #include <cstdint>
 #include <expected>
-#include <span>
 #include <string>
 #include <string_view>
 #include <utility>

@@ -4,7 +4,6 @@
 #include <atomic>
 #include <chrono>
 #include <limits>
-#include <memory>
 
 #include "engine/heap/pool.h"
 #include "engine/heap/slots.h"

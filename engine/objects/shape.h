@@ -9,7 +9,6 @@
 
 #include <optional>
 #include <span>
-#include <vector>
 
 #include "engine/heap/heap.h"
 #include "engine/values/property_key.h"

@@ -11,11 +11,9 @@
 
 #include <cairo.h>
 
-#include <array>
 #include <functional>
 #include <memory>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "engine/objects/buffer.h"

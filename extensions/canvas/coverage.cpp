@@ -1,7 +1,5 @@
 #include "extensions/canvas/coverage.h"
 
-#include <functional>
-
 namespace quillmere::canvas {
 
 Area part_of(const Area& area, Point top_left, Point bottom_right) {

@@ -1,6 +1,5 @@
 // The hash tables of Map, Set and the weak collections.
 
-#include "engine/execution/host_hooks.h"
 #include "engine/objects/collection.h"
 #include "engine/values/bigint.h"
 #include "engine/values/compare.h"

@@ -4,7 +4,6 @@
 
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 
 #include "runtime/modules/loader.h"
 #include "tests/https_server.h"
