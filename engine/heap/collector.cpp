@@ -102,6 +102,71 @@ bool worth_moving(const Pool<Record>& pool, std::size_t living) {
     return pool.end() > large && living < pool.end() / 8;
 }
 
+/// Tables that find records by their hash forget the dead ones.
+void forget_dead_hashes(Heap& heap) {
+    heap.strings.for_each_dead([&](std::uint32_t place, StringHeapData& string) {
+        if (string.interned == place) heap.interned_strings.erase(string.hash, place);
+        if (string.interned == place || string.shared_block()) heap.strings.reset(string);
+    });
+    heap.shapes.for_each_dead([&](std::uint32_t place, ObjectShape& shape) {
+        if (shape.transition_hash) heap.shape_transitions.erase(shape.transition_hash, place);
+        shape.transition_hash = 0;
+    });
+}
+
+/// Finds new places for the records of the pools that move. False: none does.
+bool plan_moves(Agent& agent, const Marking& marking) {
+    bool moving = false;
+    agent.heap.for_each_pool([&]<class Record>(Pool<Record>& pool) {
+        if constexpr (!std::is_same_v<Record, RealmRecord>) {  // frames point at realms
+            if (!agent.stress && !worth_moving(pool, marking.count_reached())) return;
+            pool.plan_compaction(agent.stress ? agent.heap.collections % 3 : 0);
+            moving = true;
+        }
+    });
+    return moving;
+}
+
+void rewrite_handles(Agent& agent, const Marking& marking) {
+    Rewriter rewriter(agent.heap);
+    marking.for_each_reached([&](Value word) {
+        if (word.tag() == Tag::Environment) {
+            Slots environment(word.index());
+            rewriter.slots(environment);
+        } else {
+            with_record(agent.heap, word, [&](auto& record) { record.for_each_handle(rewriter); });
+        }
+    });
+    RootVisitor<Rewriter> root_rewriter(rewriter);
+    agent.for_each_root(root_rewriter);
+    agent.lookup_cache.fill({});
+}
+
+void forget_dead_lookups(Agent& agent) {
+    const Heap& heap = agent.heap;
+    for (auto& cached : agent.lookup_cache) {
+        if (cached.shape &&
+            !(heap.shapes.marks.test(cached.shape) && is_alive(heap, cached.key) && is_alive(heap, cached.holder)))
+            cached = {};
+    }
+}
+
+/// Tells the records that want to know. Answers how many bytes more they own then.
+std::int64_t tell_records(Agent& agent) {
+    std::int64_t more = 0;
+    agent.heap.for_each_pool([&]<class Record>(Pool<Record>& pool) {
+        if constexpr (requires(Record & record) { record.after_collection(agent); }) {
+            pool.for_each_marked([&](Index<Record>, Record& record) {
+                constexpr bool owns = requires { record.owned_bytes(); };
+                if constexpr (owns) more -= std::int64_t(record.owned_bytes());
+                record.after_collection(agent);
+                if constexpr (owns) more += std::int64_t(record.owned_bytes());
+            });
+        }
+    });
+    return more;
+}
+
 }
 
 void Agent::collect() noexcept {
@@ -111,71 +176,21 @@ void Agent::collect() noexcept {
     Marking& marking = *begun;
     heap.for_each_pool([](auto& pool) { pool.begin_marking(); });
     heap.slots.begin_marking();
-
     RootVisitor<Marker> root_marker(marking.first());
     for_each_root(root_marker);
     marking.finish();
     marking.clear_weak();
 
-    // Tables that find records by their hash forget the dead ones.
-    heap.strings.for_each_dead([&](std::uint32_t place, StringHeapData& string) {
-        if (string.interned == place) heap.interned_strings.erase(string.hash, place);
-        if (string.interned == place || string.shared_block()) heap.strings.reset(string);
-    });
-    heap.shapes.for_each_dead([&](std::uint32_t place, ObjectShape& shape) {
-        if (shape.transition_hash) heap.shape_transitions.erase(shape.transition_hash, place);
-        shape.transition_hash = 0;
-    });
-
-    bool moving = false;
-    const auto plan = [&]<class Record>(Pool<Record>& pool) {
-        if constexpr (!std::is_same_v<Record, RealmRecord>) {  // frames point at realms
-            if (!stress && !worth_moving(pool, marking.count_reached())) return;
-            pool.plan_compaction(stress ? heap.collections % 3 : 0);
-            moving = true;
-        }
-    };
-    heap.for_each_pool(plan);
-    if (moving) {
-        Rewriter rewriter(heap);
-        marking.for_each_reached([&](Value word) {
-            if (word.tag() == Tag::Environment) {
-                Slots environment(word.index());
-                rewriter.slots(environment);
-            } else {
-                with_record(heap, word, [&](auto& record) { record.for_each_handle(rewriter); });
-            }
-        });
-        RootVisitor<Rewriter> root_rewriter(rewriter);
-        for_each_root(root_rewriter);
-        lookup_cache.fill({});
-    } else {
-        for (CachedLookup& cached : lookup_cache) {
-            if (cached.shape && !(heap.shapes.marks.test(cached.shape) && is_alive(heap, cached.key) &&
-                                  is_alive(heap, cached.holder))) {
-                cached = {};
-            }
-        }
-    }
+    forget_dead_hashes(heap);
+    const bool moving = plan_moves(*this, marking);
+    moving ? rewrite_handles(*this, marking) : forget_dead_lookups(*this);
     heap.for_each_pool([&](auto& pool) {
         if (static_cast<AnyPool*>(&pool) != &heap.strings) pool.reset_dead();
         pool.sweep();
     });
     heap.slots.sweep();
     if (moving) heap.rebuild_tables();
-
-    std::int64_t owned = marking.owned_bytes();
-    heap.for_each_pool([&]<class Record>(Pool<Record>& pool) {
-        if constexpr (requires(Record & record) { record.after_collection(*this); }) {
-            pool.for_each_marked([&](Index<Record>, Record& record) {
-                constexpr bool owns = requires { record.owned_bytes(); };
-                if constexpr (owns) owned -= std::int64_t(record.owned_bytes());
-                record.after_collection(*this);
-                if constexpr (owns) owned += std::int64_t(record.owned_bytes());
-            });
-        }
-    });
-    heap.finish_collection(owned);
+    heap.finish_collection(marking.owned_bytes() + tell_records(*this));
 }
 
 }
