@@ -17,7 +17,6 @@ public:
     static constexpr std::uint32_t none = ~0u;
 
     std::uint32_t size() const { return size_; }
-    bool empty() const { return size_ == 0; }
     std::size_t owned_bytes() const { return cells_.capacity() * sizeof(Cell); }
 
     /// The position with `hash` for which `equal(position)` holds, or `none`.

@@ -30,7 +30,6 @@ public:
         bool ignore_bom = false;  // a byte order mark stays in the text as U+FEFF
     };
 
-    explicit TextDecoder(const Encoding& encoding) : TextDecoder(encoding, Options()) {}
     TextDecoder(const Encoding& encoding, Options options);
 
     /// Appends the text of the next bytes. A character that they leave unfinished waits for the next call or, with

@@ -72,7 +72,6 @@ public:
     ~ScopedList() { own(0); }
 
     std::size_t size() const { return items_.size(); }
-    bool empty() const { return items_.empty(); }
     const T& operator[](std::size_t index) const { return items_[index]; }
     T& edit(std::size_t index) { return items_[index]; }
     void push_back(T item) {
@@ -82,7 +81,6 @@ public:
     }
     void pop_back() { items_.pop_back(); }
     void reserve(std::size_t count) { items_.reserve(count); }
-    void resize(std::size_t count) { items_.resize(count); }
     void clear() { items_.clear(); }
     /// Good until the next call that takes `gc`.
     std::span<const T> span() const { return items_; }
@@ -120,7 +118,6 @@ public:
     inline ~Global();
 
     inline T operator*() const;
-    explicit operator bool() const { return agent_ != nullptr; }
 
 private:
     Agent* agent_ = nullptr;

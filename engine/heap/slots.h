@@ -50,7 +50,6 @@ public:
     }
     /// The same for an array that is known not to be large: environments, and what site caches know.
     Value* small(Slots slots) const { return reinterpret_cast<Value*>(base_ + std::size_t{slots.number()} * 16); }
-    std::byte* base() const { return base_; }
 
     std::size_t capacity(Slots slots) const {
         if (!slots) return 0;

@@ -18,7 +18,6 @@ public:
     CodePoints(std::initializer_list<Range> ranges) : ranges_(ranges) {}
 
     const std::vector<Range>& ranges() const { return ranges_; }
-    bool empty() const { return ranges_.empty(); }
     bool contains(char32_t point) const;
     bool contains_all(char32_t first, char32_t last) const;
     bool contains_any(char32_t first, char32_t last) const;

@@ -363,7 +363,7 @@ TEST_F(Graph, LongChainsOfWeakEntries) {
                 auto& table = table_of<WeakMapHeapData>(*map);
                 table.entries[table.find_or_insert(agent.heap, chain[at])].value = chain[at + 1];
             }
-            chain.resize(1);
+            chain.items().resize(1);
             agent.collect();
             EXPECT_EQ(table_of<WeakMapHeapData>(*map).entries.size(), length);
             chain.clear();
