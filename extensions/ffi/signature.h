@@ -12,11 +12,9 @@
 
 namespace quillmere {
 
-/// An argument or result. Small integers are widened to all 8 bytes, with their sign.
+/// An argument or result. Small integers are widened to all 8 bytes, with their sign; fractions stand as they are.
 union NativeValue {
     std::uint64_t bits;
-    double f64;
-    float f32;
     const void* address;
 };
 
