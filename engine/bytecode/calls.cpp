@@ -213,7 +213,7 @@ ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc)
     return construct_on_stack(agent, base, count, Object(*base), gc);
 }
 
-std::optional<std::uint32_t> pass_on(Agent& agent, Value* base, std::uint32_t count) {
+std::optional<std::uint32_t> pass_on(Agent& agent, Value* base, std::uint32_t count) noexcept {
     const RealmRecord& realm = agent.realm();
     if (*base == realm[Intrinsic::FunctionPrototypeCall]) {
         std::copy(base + 1, base + 2 + count, base);

@@ -14,6 +14,10 @@ namespace quor {
 // - whatever doesn't fit a few lines is a function of its own (operations.h);
 // - before such a call that may throw, run script or collect, the frame gets the ip (SAVE).
 //
+// Where memory runs out, the loop catches the std::bad_alloc and saves the ip then: no instruction has to, whatever it asks
+// memory for. But what is needed behind a call that may end so takes one of those registers or lies on the stack, however
+// rare the call. So handlers read their operands anew there, and functions that take no memory are noexcept.
+//
 // The handlers stand in handlers/*.inc, by family. They end in one of
 //   NEXT(units)  goes on behind the instruction, whose units are its own one and those of its sites
 //   SAFE(units)  the same behind whatever may have allocated: here collections start
@@ -79,9 +83,6 @@ namespace quor {
         result = std::exchange(frame->result, {});   \
     } while (false)
 
-/// Saves, since to read a text may take memory.
-#define STRICTLY_EQUAL(left, right) (SAVE(), IsStrictlyEqual(agent.heap, left, right))
-
 /// Compares with <, <=, > or >=, and hands the answer to DECIDE, which goes on elsewhere.
 #define COMPARE(compare, left_operand, right_operand, DECIDE)                                                 \
     do {                                                                                                      \
@@ -118,38 +119,39 @@ ThrowOr<> RUN(Agent& agent, Value result, RepeatedCalls* calls, bool threw, Gc g
 
     Frame* frame = agent.frame;
     Value* registers;
-    const Instruction* ip;
+    const Instruction* ip = frame->ip;
     const Value* constants;
-    if (threw) goto throwing;
+    try {
+        if (threw) goto throwing;
 
-enter:
-    registers = frame->registers;
-    ip = frame->ip;
-    constants = frame->code->constants.data();
+    enter:
+        registers = frame->registers;
+        ip = frame->ip;
+        constants = frame->code->constants.data();
 
-safepoint:
-    if (agent.heap.is_interrupted()) [[unlikely]] { EFFECT(handle_interrupt(agent)); }
-    DISPATCH();
+    safepoint:
+        if (agent.heap.is_interrupted()) [[unlikely]] { EFFECT(handle_interrupt(agent)); }
+        DISPATCH();
 
 #ifdef QUOR_STEPS
-step:
-    if (agent.stress || agent.trace) {
-        frame->ip = ip;
-        frame->result = result;
-        before_step(agent);
-        result = std::exchange(frame->result, {});
-    }
-    goto* labels[ip->opcode];
+    step:
+        if (agent.stress || agent.trace) {
+            frame->ip = ip;
+            frame->result = result;
+            before_step(agent);
+            result = std::exchange(frame->result, {});
+        }
+        goto* labels[ip->opcode];
 #endif
 
-throwing:
-    frame = unwind(agent);
-    if (!frame) return Threw{};
-    result = std::exchange(agent.thrown, {});
-    registers = frame->registers;
-    ip = frame->ip;
-    constants = frame->code->constants.data();
-    DISPATCH();  // no collection yet: first RestoreScope lets go what the aborted block held
+    throwing:
+        frame = unwind(agent);
+        if (!frame) return Threw{};
+        result = std::exchange(agent.thrown, {});
+        registers = frame->registers;
+        ip = frame->ip;
+        constants = frame->code->constants.data();
+        DISPATCH();  // no collection yet: first RestoreScope lets go what the aborted block held
 
 #include "engine/bytecode/handlers/arithmetic.inc"
 #include "engine/bytecode/handlers/calls.inc"
@@ -158,6 +160,10 @@ throwing:
 #include "engine/bytecode/handlers/names.inc"
 #include "engine/bytecode/handlers/properties.inc"
 #include "engine/bytecode/handlers/suspension.inc"
+    } catch (const std::bad_alloc&) {
+        frame->ip = ip + 1;
+        throw;
+    }
 }
 
 }

@@ -118,7 +118,7 @@ ThrowOr<> construct_value(Agent& agent, Value* base, std::uint32_t count, Gc gc)
 Threw throw_not_constructor(Agent& agent, Value value);
 /// Turns f.call(x, a) and f.apply(x, [a]) of a closure f, which both lie at `base`, into its own call, so that the loop can
 /// enter it. Returns the count of its arguments; nothing: call the builtin.
-std::optional<std::uint32_t> pass_on(Agent& agent, Value* base, std::uint32_t count);
+std::optional<std::uint32_t> pass_on(Agent& agent, Value* base, std::uint32_t count) noexcept;
 /// Calls with the elements of the Array in base[2] as the arguments.
 enum class Spread : std::uint8_t { Call, New, Super };
 ThrowOr<> call_spread(Agent& agent, Value* base, Spread how, Gc gc);

@@ -2,7 +2,7 @@
 
 namespace quor {
 
-Value Value::other_number(double number) {
+Value Value::other_number(double number) noexcept {
     if (number >= -0x1p53 && number < 0x1p53) {
         const auto truncated = static_cast<std::int64_t>(number);
         if (static_cast<double>(truncated) == number && (truncated != 0 || !std::signbit(number)))

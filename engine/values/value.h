@@ -91,7 +91,7 @@ public:
         Value value;
         return plain_fraction(number, value) ? value : other_number(number);
     }
-    static Value other_number(double number);
+    static Value other_number(double number) noexcept;
 
     constexpr bool is_undefined() const { return bits_ == std::uint64_t(Tag::Undefined); }
     constexpr bool is_null() const { return bits_ == std::uint64_t(Tag::Null); }
