@@ -42,26 +42,22 @@ TextBlock* make_block(Heap& heap, std::uint32_t capacity) {
     return block;
 }
 
+/// In a record that is made first and gets its size last: until then it is empty, should there be no memory for the text.
 Index<StringHeapData> make_blank(Heap& heap, std::size_t bytes, std::size_t units, char*& data) {
-    StringHeapData record;
-    record.bytes = static_cast<std::uint32_t>(bytes);
-    record.units = static_cast<std::uint32_t>(units);
+    const auto made = heap.make_empty<StringHeapData>();
+    StringHeapData& record = heap.edit(made);
     if (bytes <= sizeof record.inline_text) {
-        const Index<StringHeapData> index = heap.make(std::move(record));
-        data = heap.edit(index).inline_text;
-        return index;
-    }
-    if (bytes <= stored_bytes) {
-        data = reinterpret_cast<char*>(heap.slots[heap.make_slots((bytes + 7) / 8)]);
-        record.block = nullptr;
+        data = record.inline_text;
+    } else if (bytes <= stored_bytes) {
+        record.text = data = reinterpret_cast<char*>(heap.slots[heap.make_slots((bytes + 7) / 8)]);
     } else {
-        record.block = make_block(heap, static_cast<std::uint32_t>(bytes));
-        record.block->end = record.block->capacity;
-        record.block->owners = 1;
-        data = record.block->data;
+        TextBlock* const block = make_block(heap, static_cast<std::uint32_t>(bytes));
+        block->end = block->capacity;
+        block->owners = 1;
+        record.text = data = block->data, record.block = block;
     }
-    record.text = data;
-    return heap.make(std::move(record));
+    record.bytes = static_cast<std::uint32_t>(bytes), record.units = static_cast<std::uint32_t>(units);
+    return made;
 }
 
 }
@@ -167,11 +163,11 @@ TextBlock* join(Heap& heap, const String& left, const String& right) {
 /// left + right, longer than stored_bytes. `a` and `b`: their texts.
 String concat_long(Agent& agent, const String& left, const String& right, std::string_view a, std::string_view b) {
     Heap& heap = agent.heap;
-    StringHeapData record;
-    record.bytes = static_cast<std::uint32_t>(a.size() + b.size());
-    record.units = utf16_length(agent, left) + utf16_length(agent, right);
+    const auto made = heap.make_empty<StringHeapData>();  // as in make_blank()
+    StringHeapData& record = heap.edit(made);
+    const auto bytes = static_cast<std::uint32_t>(a.size() + b.size());
     // Half a pair leaves the place beside a long text free, since the other half may follow: there the whole one will go.
-    const bool may_wait = record.bytes > joined_bytes;
+    const bool may_wait = bytes > joined_bytes;
     if (TextBlock* const front = block_of(heap, left);
         front && front->room_behind(a) >= b.size() && !(may_wait && ends_in_half(b))) {
         std::memcpy(front->data + front->end, b.data(), b.size());
@@ -183,15 +179,15 @@ String concat_long(Agent& agent, const String& left, const String& right, std::s
         std::memcpy(back->data + back->begin, a.data(), a.size());
         record.text = back->data + back->begin, record.block = back;
     } else if (may_wait) {
-        record.text = nullptr, record.parts = heap.slots[heap.make_slots(2)];
+        record.parts = heap.slots[heap.make_slots(2)];
         record.parts[0] = left, record.parts[1] = right;
-        return String(heap.make(std::move(record)).word());
     } else {
         record.block = join(heap, left, right);
         record.text = record.block->data + record.block->begin;
     }
-    ++record.block->owners;
-    return String(heap.make(std::move(record)).word());
+    record.bytes = bytes, record.units = utf16_length(agent, left) + utf16_length(agent, right);
+    if (record.text) ++record.block->owners;
+    return String(made.word());
 }
 
 /// left + right, where one of them is in parts. Short ones are joined first: (a + b) + c = a + (b + c).

@@ -147,15 +147,18 @@ inline std::uint32_t utf16_length(const Agent& agent, const String& string) {
     return string.is_inline_ascii() ? string.inline_size()
                                     : static_cast<std::uint32_t>(quillmere::utf::utf16_length(text_of(agent, string)));
 }
+char16_t any_unit_at(const Agent& agent, const String& string, std::uint32_t index);
 /// The unit at an index below the length.
-char16_t wide_unit_at(const Agent& agent, const String& string, std::uint32_t index);  // of any text
 inline char16_t unit_at(const Agent& agent, const String& string, std::uint32_t index) {
-    return is_ascii(agent, string) ? static_cast<unsigned char>(text_of(agent, string)[index])
-                                   : wide_unit_at(agent, string, index);
+    const char* const text = whole_text(agent.heap, string).data();
+    return text && is_ascii(agent, string) ? static_cast<unsigned char>(text[index])
+                                           : any_unit_at(agent, string, index);
 }
 /// The string of one UTF-16 unit.
 String unit_string(char16_t unit);
 
+/// The order of UTF-16 units, as `<` and sorting have it.
+std::strong_ordering compare_text(const Heap& heap, const String& left, const String& right);
 /// Whether two strings have the same text.
 inline bool same_text(const Heap& heap, const String& left, const String& right) {
     if (left.bits() == right.bits()) return true;
@@ -163,10 +166,10 @@ inline bool same_text(const Heap& heap, const String& left, const String& right)
     const StringHeapData& a = heap[Index<StringHeapData>(left)];
     const StringHeapData& b = heap[Index<StringHeapData>(right)];
     if (a.bytes != b.bytes || (a.interned && b.interned && a.interned != b.interned)) return false;
-    return text_of(heap, left) == text_of(heap, right);
+    if (!a.data() || !b.data()) [[unlikely]]
+        return compare_text(heap, left, right) == 0;
+    return std::memcmp(a.data(), b.data(), a.bytes) == 0;
 }
-/// The order of UTF-16 units, as `<` and sorting have it.
-std::strong_ordering compare_text(const Heap& heap, const String& left, const String& right);
 /// The hash of the text; equal for equal texts.
 std::uint64_t hash_text(Heap& heap, const String& string);
 
@@ -200,7 +203,11 @@ private:
 
 // --- Positions. A position is a byte offset in the text; the place between the halves of a surrogate pair is its start
 //     + 2. So every UTF-16 index has one. In ASCII text index and position are the same number.
-std::size_t offset_of(const Agent& agent, const String& string, std::size_t unit);
+std::size_t wide_offset_of(const Agent& agent, const String& string, std::size_t unit);
+inline std::size_t offset_of(const Agent& agent, const String& string, std::size_t unit) {
+    return is_ascii(agent, string) ? std::min(unit, text_size(agent.heap, string))
+                                   : wide_offset_of(agent, string, unit);
+}
 std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset);
 /// A part of a string that begins and ends between code points. It may lie in the memory of the whole. `units`: how
 /// many there are, for who knows it.

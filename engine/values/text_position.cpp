@@ -148,9 +148,8 @@ void release_block(TextBlock* block) {
     std::free(block);
 }
 
-std::size_t offset_of(const Agent& agent, const String& string, std::size_t unit) {
+std::size_t wide_offset_of(const Agent& agent, const String& string, std::size_t unit) {
     const std::string_view text = text_of(agent, string);
-    if (is_ascii(agent, string)) return std::min(unit, text.size());
     const Place place = find(agent, string, text, unit);
     return place.unit < unit && place.offset < text.size() ? place.offset + 2 : place.offset;
 }
@@ -166,8 +165,9 @@ std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset
     return marked.unit(mark) + utf::utf16_length(text.substr(marked.offset(mark), offset - marked.offset(mark))) - half;
 }
 
-char16_t wide_unit_at(const Agent& agent, const String& string, std::uint32_t index) {
+char16_t any_unit_at(const Agent& agent, const String& string, std::uint32_t index) {
     const std::string_view text = text_of(agent, string);
+    if (is_ascii(agent, string)) return static_cast<unsigned char>(text[index]);
     const Place place = find(agent, string, text, index);
     std::size_t offset = place.offset;
     const char32_t point = utf::next(text, offset);
@@ -195,12 +195,13 @@ void TextBuilder::add_part(std::string_view text, std::size_t from, std::size_t 
     if (ends_inside) add_unit(static_cast<char16_t>(0xD7C0 + (pair_at(to) >> 10)));
 }
 
-String slice(Agent& agent, const String& string, std::size_t from, std::size_t to, std::optional<std::size_t> units) {
+namespace {
+
+/// slice() where one end or both cut a pair.
+String slice_pairs(Agent& agent, const String& string, std::size_t from, std::size_t to,
+                   std::optional<std::size_t> units) {
     const std::string_view text = text_of(agent, string);
-    if (from >= to) return String();
-    if (from == 0 && to == text.size()) return string;
     const bool cuts_first = is_continuation(text, from), cuts_last = is_continuation(text, to);
-    if (!cuts_first && !cuts_last) return make_part(agent, string, from, to, units);
     const std::size_t first = from + 2 * cuts_first, last = to - 2 * cuts_last;
     if (units) *units -= cuts_first + cuts_last;
     const String inner = make_part(agent, string, first, last, units);
@@ -210,6 +211,17 @@ String slice(Agent& agent, const String& string, std::size_t from, std::size_t t
         return String(std::string_view(unit.text()));
     };
     return MUST(concat(agent, MUST(concat(agent, half(from, first), inner)), half(last, to)));
+}
+
+}
+
+String slice(Agent& agent, const String& string, std::size_t from, std::size_t to, std::optional<std::size_t> units) {
+    const std::string_view text = text_of(agent, string);
+    if (from >= to) return String();
+    if (from == 0 && to == text.size()) return string;
+    if (is_continuation(text, from) || is_continuation(text, to)) [[unlikely]]
+        return slice_pairs(agent, string, from, to, units);
+    return make_part(agent, string, from, to, units);
 }
 
 String substring(Agent& agent, const String& string, std::size_t from_unit, std::size_t to_unit) {
