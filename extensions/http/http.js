@@ -17,17 +17,20 @@ const {
 } = import.meta.native;
 
 const mostRequests = 1000;  // on one connection
+const moment = 1000;        // milliseconds
+
+let crowdedAt = 0;  // when somebody last had to wait outside, since no descriptor was free
 
 // --- Clients that wait for an answer. Nothing is read from them meanwhile, so they have to be asked whether they are gone.
 
 /// {id, isLate}, and {head, pieces} of an answer that is being sent. `isLate`: nothing was sent since the last look.
 const attended = new SafeSet();
 let isWatching = false;
-let isCrowded = false;  // whether nobody else can come in, since no descriptor is free
 const watchClients = async () => {
     isWatching = true;
     while (attended.size > 0) {
-        await wait(1000);
+        await wait(moment);
+        const isCrowded = Date.now() - crowdedAt < moment;
         for (const client of attended) {
             // A client that has only ended its own direction may still read. One that listens to events has gone then, and
             // there is no room to wait for the others.
@@ -39,7 +42,6 @@ const watchClients = async () => {
             httpClose(client.id);
             client.pieces?.cancel(new Error("The client has gone"));
         }
-        isCrowded = false;
     }
     isWatching = false;
 };
@@ -149,6 +151,7 @@ const upgrade = async (id, response, socket) => {
 const serveConnection = async (id, server) => {
     const { handler, origin, idle } = server;
     const client = { __proto__: null, id, isLate: false, head: undefined, pieces: undefined };
+    const since = Date.now();
     let answered = false, handling = false;
     try {
         for (let count = 1, stays = true; stays && !server.closed; count++) {
@@ -168,7 +171,9 @@ const serveConnection = async (id, server) => {
             handling = false;
             const socket = result[WS_UPGRADE_SYMBOL];
             if (typeof socket?.__attachServerTransport === "function") return await upgrade(id, response, socket);
-            const answering = answer(client, received, response, received[5] && count < mostRequests);
+            // Who had been here for a moment when others had to wait makes room.
+            const mayStay = count < mostRequests && crowdedAt - since < moment;
+            const answering = answer(client, received, response, received[5] && mayStay);
             stays = typeof answering === "boolean" ? answering : await answering;
             answered = true;
         }
@@ -191,7 +196,7 @@ const acceptConnections = async (listener, server) => {
         } catch (error) {
             report("Error accepting connection:", error);  // descriptors or memory are missing
             const hasRoom = httpCloseIdle();
-            if (!hasRoom) isCrowded = true;
+            if (!hasRoom) crowdedAt = Date.now();
             await wait(hasRoom ? 10 : 100);
         }
     }

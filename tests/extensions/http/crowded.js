@@ -51,6 +51,24 @@ if (!execPath().includes("build-checked")) await withFolder(async folder => {
         await upload.write(new TextEncoder().encode("more"));
         await check(async () => await upload.read(new Uint8Array(100)) > 0, true);
         for (const each of [...crowd, upload]) each.close();
+        // Those who ask again and again take turns with the others.
+        let visited = false;
+        const regulars = Array.from({ length: 30 }, async () => {
+            const request = "GET / HTTP/1.1\r\n\r\n", regular = await ask(request), bytes = new Uint8Array(1000);
+            while (!visited) {
+                const size = await regular.read(bytes);
+                if (!new TextDecoder().decode(bytes.subarray(0, size)).includes("keep-alive")) break;
+                await new Promise(resolve => setTimeout(resolve, 100));
+                await regular.write(new TextEncoder().encode(request));
+            }
+            regular.close();
+        });
+        await new Promise(resolve => setTimeout(resolve, 300));
+        const visitor = await ask("GET / HTTP/1.1\r\n\r\n");
+        await check(async () => await visitor.read(new Uint8Array(100)) > 0, true);
+        visited = true;
+        visitor.close();
+        await Promise.all(regulars);
         // Nor do those hold a descriptor that have left while their answer was silent.
         await check(async () => {
             for (let i = 0; i < 30; i++) {
