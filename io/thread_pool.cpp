@@ -1,7 +1,7 @@
 #include "io/thread_pool.h"
 
 #include <chrono>
-#include <system_error>
+#include <exception>
 #include <thread>
 
 namespace quillmere {
