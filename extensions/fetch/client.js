@@ -11,7 +11,7 @@ import { piecesOf, toError } from "quillmere:internal/fetch/body";
 import {
     canStream, codingsOf, decodeAll, decodeError, headersOfBody, isChunked, isKnown,
 } from "quillmere:internal/fetch/codings";
-import { connect, leave, proxyFor, serverOf, takeIdle } from "quillmere:internal/fetch/connections";
+import { connect, leave, placeOf, proxyFor, serverAt, takeIdle } from "quillmere:internal/fetch/connections";
 import { getHeader, lowerName } from "quillmere:internal/fetch/headers";
 import { hasNoBody } from "quillmere:internal/fetch/response";
 import { List, upon } from "quillmere:internal/kit";
@@ -91,19 +91,19 @@ class Exchange {
 
     send(head, bytes, stream) {
         const sending = httpSend(this.id, head, bytes);
-        if (sending || stream) this.sending = this.#sendRest(sending, stream);
+        if (sending || stream) this.sending = this.sendRest(sending, stream);
     }
-    async #sendRest(sending, stream) {
+    async sendRest(sending, stream) {
         try {
             await sending;
-            if (stream) await this.#sendStream(stream);
+            if (stream) await this.sendStream(stream);
         } catch (error) {
             if (typeof error === "string") this.unsent = error;  // about the connection
             else this.control.abort(error ?? new Error("The stream of the body has failed"));
         }
         this.sending = undefined;
     }
-    async #sendStream(stream) {
+    async sendStream(stream) {
         const { control, id } = this, pieces = control.upload = piecesOf(stream);
         try {
             for (let bytes; (bytes = await pieces.pull()) !== undefined;) await httpSendChunk(id, bytes);
@@ -116,7 +116,7 @@ class Exchange {
         }
     }
     /// Waits until the server has taken all of the request that it needs, or will never do so.
-    async #finishSending() {
+    async finishSending() {
         if (this.refused) this.control.close();
         else streamLimitPatience(this.id, patience);
         await this.sending;
@@ -125,7 +125,7 @@ class Exchange {
 
     /// Ends behind the whole answer.
     async end() {
-        if (this.sending) await this.#finishSending();
+        if (this.sending) await this.finishSending();
         this.control.exchange = undefined;  // the connection may soon be another's
         leave(this.id, this.server);
     }
@@ -133,7 +133,7 @@ class Exchange {
     /// on its way would be lost.
     async leaveAnswer() {
         const isLate = this.sending !== undefined;
-        if (isLate) await this.#finishSending();
+        if (isLate) await this.finishSending();
         httpClose(this.id, isLate);
     }
 }
@@ -236,15 +236,15 @@ const readAnswer = async (exchange, method, mayStore) => {
 /// Asks the server of the request, and answers {status, statusText, headersList, body}: see readAnswer(). `bytes`: the body,
 /// unless that is a stream or there is none.
 export const exchange = async (request, bytes, control, mayStore) => {
-    const { currentURL: url, method } = request, via = proxyFor(url);
+    const { method } = request, place = placeOf(request.currentURL), via = proxyFor(place);
     const stream = request.streamingUpload ? request.bodyInner : undefined;
     const stays = !via && method === "GET" && !bytes?.length && !stream;
-    const head = writeRequest(request, bytes, via, stays), server = stays ? serverOf(url) : undefined;
+    const head = writeRequest(request, bytes, via, stays), server = stays ? serverAt(place) : undefined;
     if (control.reason !== undefined) throw control.reason;
     for (let idle = stays ? takeIdle(server) : undefined; ; idle = undefined) {
         const present = control.exchange = new Exchange(control, idle ?? streamOpen(), server);
         try {
-            if (idle === undefined) await connect(present.id, url, via);
+            if (idle === undefined) await connect(present.id, place, via);
             present.send(head, bytes, stream);
             const answer = await readAnswer(present, method, mayStore);
             if (!(answer.body instanceof Arriving)) await present.end();

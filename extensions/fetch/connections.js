@@ -10,7 +10,11 @@ const {
 const mostIdle = 100;
 
 const withoutBrackets = host => host.replace(/^\[|\]$/g, "");
-const portOf = url => +url.port || (url.protocol === "https:" ? 443 : 80);
+/// Where a URL leads. Its parts are read once: a URL works them out at each look.
+export const placeOf = url => {
+    const { protocol, hostname, port } = url;
+    return { protocol, hostname, port: +port || (protocol === "https:" ? 443 : 80) };
+};
 
 const decodePercent = text => {
     try {
@@ -19,9 +23,9 @@ const decodePercent = text => {
         return text;
     }
 };
-/// {proxy, login}, or null where the server is asked directly.
-export const proxyFor = url => {
-    const text = ops.internal_fetch_resolve_proxy(url.protocol, withoutBrackets(url.hostname), portOf(url));
+/// Its {place, login}, or null where the server is asked directly.
+export const proxyFor = ({ protocol, hostname, port }) => {
+    const text = ops.internal_fetch_resolve_proxy(protocol, withoutBrackets(hostname), port);
     if (!text) return null;
     let proxy;
     try {
@@ -30,14 +34,14 @@ export const proxyFor = url => {
         return null;
     }
     const { username, password } = proxy;
-    if (!username && !password) return { proxy, login: "" };
+    if (!username && !password) return { place: placeOf(proxy), login: "" };
     const login = btoa(`${decodePercent(username)}:${decodePercent(password)}`);
-    return { proxy, login: `Proxy-Authorization: Basic ${login}\r\n` };
+    return { place: placeOf(proxy), login: `Proxy-Authorization: Basic ${login}\r\n` };
 };
 
 /// Has a proxy open a tunnel to the host, and encrypts it.
-const openTunnel = async (id, url, login) => {
-    const host = withoutBrackets(url.hostname), authority = `${url.hostname}:${portOf(url)}`;
+const openTunnel = async (id, { hostname, port }, login) => {
+    const authority = `${hostname}:${port}`;
     await httpSend(id, `CONNECT ${authority} HTTP/1.1\r\nHost: ${authority}\r\n${login}\r\n`);
     let status;
     try {
@@ -47,16 +51,16 @@ const openTunnel = async (id, url, login) => {
     }
     if (status < 200 || status > 299) throw new Error(`Proxy CONNECT failed with HTTP ${status}`);
     httpUnread(id);
-    await streamStartTls(id, { serverName: host });
+    await streamStartTls(id, { serverName: withoutBrackets(hostname) });
 };
 
 /// Connects what streamOpen() has made, so that an abort can close it meanwhile.
-export const connect = async (id, url, via) => {
-    const next = via ? via.proxy : url, host = withoutBrackets(next.hostname);
+export const connect = async (id, place, via) => {
+    const next = via ? via.place : place, host = withoutBrackets(next.hostname);
     const tls = next.protocol === "https:" ? { serverName: host } : undefined;
     while (true) {
         try {
-            await streamConnect(id, host, portOf(next), tls);
+            await streamConnect(id, host, next.port, tls);
             break;
         } catch (error) {
             const oldest = `${error}`.startsWith("Too many open files") ? evictOldest(0) : undefined;
@@ -64,11 +68,11 @@ export const connect = async (id, url, via) => {
             httpClose(oldest);
         }
     }
-    if (via && url.protocol === "https:") await openTunnel(id, url, via.login);
+    if (via && place.protocol === "https:") await openTunnel(id, place, via.login);
 };
 
 /// What the pool knows a server by.
-export const serverOf = url => `${url.protocol}//${url.hostname}:${portOf(url)}`;
+export const serverAt = ({ protocol, hostname, port }) => `${protocol}//${hostname}:${port}`;
 /// A connection that still works, or undefined.
 export const takeIdle = server => {
     for (let id; (id = __poolAcquire(server)) !== null;) {
