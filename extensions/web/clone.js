@@ -2,6 +2,7 @@
 //
 // A value becomes a tree of records, one for each value in it. Objects are numbered in the order in which they are met; from
 // the second time on, a reference is written, so shared objects and cycles survive. Only packets turn the records into text.
+// Records hold no object of the script's: workers get their buffers without a copy.
 
 import {
     define, getOwnPropertyDescriptor, getPrototypeOf, getterOf, hasOwn, isArray, keys, List, load, methodOf, parseJSON,
@@ -95,14 +96,14 @@ function writeTree(value, transferList) {
             return { type: "Map", id, entries: List.from(entriesOf(object)).map(([key, value]) => [write(key), write(value)]) };
         if (object instanceof Set) return { type: "Set", id, values: List.from(valuesOf(object)).map(value => write(value)) };
         if (object instanceof DOMException)
-            return { type: "DOMException", id, name: object.name, message: object.message };
+            return { type: "DOMException", id, name: String(object.name), message: String(object.message) };
         if (object instanceof Error) {
             const { name, stack } = object, message = getOwnPropertyDescriptor(object, "message");
             return {
                 type: "Error", id,
                 name: typeof name === "string" && hasOwn(errorTypes, name) ? name : "Error",
                 message: message && hasOwn(message, "value") ? String(message.value) : "",
-                stack,
+                stack: typeof stack === "string" ? stack : undefined,
             };
         }
         if (streams().kind(object)) {
@@ -116,7 +117,8 @@ function writeTree(value, transferList) {
     /// `elements` reach to the first hole; what lies behind it is written with its index, since a long array may be nearly
     /// empty.
     function writeArray(array, id) {
-        const { length } = array, elements = [], record = { type: "Array", id, length, elements, behindHole: undefined };
+        const length = array.length >>> 0, elements = [];  // a proxy may answer anything
+        const record = { type: "Array", id, length, elements, behindHole: undefined };
         for (let i = 0; i < length; i++) {
             const value = array[i];
             if (value === undefined && !(i in array)) break;

@@ -70,6 +70,16 @@ const moved = structuredClone({ buffer }, { transfer: [buffer] }).buffer;
 check(() => buffer.detached && new Uint8Array(moved).join(), "7,8");
 assertRefused(() => structuredClone(1, { transfer: [buffer] }), "Cannot transfer a detached ArrayBuffer");
 
+// No object gets through uncopied: a worker would write to this side's memory.
+{
+    const hidden = new ArrayBuffer(1);
+    const list = new Proxy([], { get: (array, key) => key === "length" ? hidden : array[key] });
+    for (const [value, key] of [
+        [Object.assign(new Error(), { stack: hidden }), "stack"], [list, 0],
+        [Object.defineProperty(new DOMException(), "name", { value: hidden }), "name"],
+    ]) check(() => structuredClone(value)[key] === hidden, false, key);
+}
+
 const memory = new SharedArrayBuffer(1), other = structuredClone(memory);
 new Uint8Array(other)[0] = 9;
 check(() => other !== memory && new Uint8Array(memory)[0], 9);
