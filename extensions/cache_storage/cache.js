@@ -47,9 +47,9 @@ class Cache {
         return isKept(request) ? this.#keep(addressOf(request), response.clone()) : refuse(request);
     }
     async #keep(address, response) {
-        const headers = [];
+        const headers = new List();
         for (const [name, value] of response.headers) {  // one text a name is kept; cookies can't be joined
-            headers.push(name, /^set-cookie$/i.test(name) ? value : response.headers.get(name));
+            headers.push(toText(name), toText(/^set-cookie$/i.test(name) ? value : response.headers.get(name)));
         }
         const body = await response.arrayBuffer();
         cacheResponse(this.#cacheName, address, body, response.status, response.statusText, headers);

@@ -45,6 +45,9 @@ if (typeof Response === "function") {
     await check(async () => (await cache.match("http://a.test/failed")).type, "error");
     await check(() => cache.add("data:nothing"), "TypeError: Network error");
     check(() => cache.put("/", {}), "TypeError: Not a callable object");
+    const own = { headers: Object.assign([["a"]], { get: () => 5 }), arrayBuffer: () => bytes.buffer, status: 200, statusText: "" };
+    await cache.put("http://a.test/own", { clone: () => own });
+    await check(async () => (await cache.match("http://a.test/own")).headers.get("a"), "5");  // was any text in memory
 
     // An error page takes no page's place, and a site is kept whole or not at all.
     const { promise, resolve } = Promise.withResolvers();
