@@ -38,6 +38,8 @@ ThrowOr<> is_settled(Agent& agent, Value, Arguments arguments, Gc) {
 }
 
 ThrowOr<> then(Agent& agent, Value, Arguments arguments, Gc) {
+    // What a script's own body answers when it is consumed may be anything.
+    if (arguments[0].tag() != quor::Tag::Promise) return agent.throw_type_error("Expected a promise");
     const Object derived = quor::create_promise(agent);
     quor::PromiseReactionRecord reaction;
     reaction.capability = quor::capability_of(derived);

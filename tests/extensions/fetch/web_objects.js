@@ -120,6 +120,7 @@ const calls = {
         const r = new Response("x"), body = r.getBody();
         return [r.isNullBody(), r.bodyUsed, body === r[BODY_SYMBOL], await consumeText(body)];
     },
+    "body of one's own": () => consumeArrayBuffer({ consume: () => 1 }),
     "headers iterator": () => Object.prototype.toString.call(new Headers().keys()),
     "locked stream": () => { const s = new ReadableStream(); s.getReader(); return new Response(s); },
     "req signal": () => { const r = new Request("http://a/"); return r.signal === r.signal && !r.signal.aborted; },
