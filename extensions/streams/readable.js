@@ -2,7 +2,8 @@
 // these records do the work, and pipes and tees use them directly.
 
 import {
-    apply, call, define, defineClass, dictionary, failed, isObject, List, newPromise, reject, resolve, resolved, upon,
+    apply, call, define, defineClass, dictionary, failed, isObject, isSettled, List, newPromise, reject, resolve, resolved,
+    upon,
 } from "quillmere:internal/kit";
 import {
     checkInternal, checkSize, incompatible, internal, measure, method, Queue, readStrategy, replaceRejected, rethrow,
@@ -242,8 +243,8 @@ class StreamIterator {
     }
 
     #run(operation) {
-        this.#last = this.#last ? upon(this.#last, operation, operation) : operation();
-        return this.#last;
+        const last = this.#last;
+        return this.#last = last && !isSettled(last) ? upon(last, operation, operation) : operation();
     }
     #finish() {
         this.#finished = true;

@@ -34,7 +34,7 @@ ThrowOr<> reject(Agent& agent, Value, Arguments arguments, Gc) {
 }
 
 ThrowOr<> is_settled(Agent& agent, Value, Arguments arguments, Gc) {
-    return quor::boolean(record_of(agent, arguments[0]).epoch != 0);
+    return quor::boolean(record_of(agent, arguments[0]).state != quor::PromiseHeapData::Pending);
 }
 
 ThrowOr<> then(Agent& agent, Value, Arguments arguments, Gc) {

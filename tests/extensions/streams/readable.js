@@ -125,6 +125,15 @@ for (const [make, message] of [
     await check(() => failing.getReader().read(), "TypeError: Iterator result must be an object");
 }
 
+// Streams end though a script has changed promises.
+{
+    const { then } = Promise.prototype, chunks = [];
+    delete Promise.prototype.then;
+    for await (const chunk of ReadableStream.from(["a", "b"])) if (chunks.push(chunk) > 2) break;
+    Promise.prototype.then = then;
+    check(() => chunks.join(), "a,b");
+}
+
 // Many queued chunks cost no more each than few.
 {
     const { stream, controller } = open();
