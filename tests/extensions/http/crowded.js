@@ -40,14 +40,15 @@ if (!execPath().includes("build-checked")) await withFolder(async folder => {
             await check(async () => await visitor.read(new Uint8Array(100)) > 0, true, request);
             for (const each of [...crowd, visitor]) each.close();
         }
-        // An upload under way stays while others have yet to ask.
-        const upload = await ask("POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\nsome ");
-        const crowd = [];
-        for (let i = 0; i < 2; i++) {
-            crowd.push(...await Promise.all(Array.from({ length: 15 }, () => ask("GET"))));
-            await new Promise(resolve => setTimeout(resolve, 100));
-        }
-        await (await ask("GET / HTTP/1.1\r\n\r\n")).read(new Uint8Array(100));
+        // An upload under way stays while others have yet to ask, though it has waited longest.
+        const upload = await ask("POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\nsome "), crowd = [];
+        const arrive = async () => {
+            crowd.push(...await Promise.all(Array.from({ length: 15 }, () => ask("GET"))), await ask("GET / HTTP/1.1\r\n\r\n"));
+            await crowd.at(-1).read(new Uint8Array(100));  // it comes in behind the others
+        };
+        await arrive();
+        await new Promise(resolve => setTimeout(resolve, 1100));  // until nobody's pause is short any more
+        await arrive();
         await upload.write(new TextEncoder().encode("more"));
         await check(async () => await upload.read(new Uint8Array(100)) > 0, true);
         for (const each of [...crowd, upload]) each.close();
