@@ -9,6 +9,7 @@
 #include <sstream>
 
 #include "cli/replace_program.h"
+#include "io/descriptor.h"
 #include "support/project.h"
 #include "tests/https_server.h"
 
@@ -167,17 +168,17 @@ TEST_F(Upgrade, leaves_nothing_half_written) {
     EXPECT_TRUE(is_alone());
     EXPECT_TRUE(is_old() || read(program) == large);
 
-    // One that reaches another thread waits, too, and keeps the old program.
+    // One that reaches another thread waits, too, and keeps the old program. The system tells by SIGIO when the new file is
+    // made: before anything is written.
     static std::atomic<bool> arrived = false;
     const auto before = std::signal(SIGTERM, [](int) { arrived = true; });
     fs::copy_file(built, program, fs::copy_options::overwrite_existing);
-    std::thread sender([&] {
-        while (is_alone()) std::this_thread::yield();
-        kill(getpid(), SIGTERM);
-    });
-    const auto failure = replace_program(program, std::string(64 << 20, 'x'));
-    sender.join();
+    const Descriptor watched = open_file((folder / "bin").c_str(), O_DIRECTORY);
+    std::signal(SIGIO, [](int) { std::thread([] { std::raise(SIGTERM); }).join(); });
+    ASSERT_EQ(fcntl(watched.number(), F_NOTIFY, DN_CREATE), 0);
+    const auto failure = replace_program(program, "x");
+    std::signal(SIGIO, SIG_DFL);
+    std::signal(SIGTERM, before);
     EXPECT_TRUE(failure && arrived);
     EXPECT_TRUE(is_untouched());
-    std::signal(SIGTERM, before);
 }
