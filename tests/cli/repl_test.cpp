@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <regex>
 
 #include "io/terminal.h"
 #include "support/utf.h"
@@ -52,6 +53,9 @@ private:
     std::vector<CoreError> errors_;
 };
 
+/// As if no entry had taken a whole millisecond.
+std::string at_once(const std::string& text) { return std::regex_replace(text, std::regex("[0-9]+ms"), "0ms"); }
+
 /// What a terminal of 40 columns shows of the sequences that the editor uses.
 class Screen {
 public:
@@ -67,7 +71,7 @@ public:
             shown.resize(shown.find_last_not_of(' ') + 1);
             text += shown + "\n";
         }
-        return text;
+        return at_once(text);
     }
     std::pair<std::size_t, std::size_t> cursor() const { return {row_, column_}; }
     static constexpr unsigned short columns = 40, rows = 100;
@@ -140,17 +144,16 @@ public:
     std::string wait_for(std::string_view wanted) {
         std::string got;
         char buffer[4096];
-        const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(10);
-        while (!screen.text().contains(wanted) && std::chrono::steady_clock::now() < end) {
+        while (!screen.text().contains(wanted)) {
             pollfd ready{.fd = terminal_, .events = POLLIN, .revents = 0};
-            if (poll(&ready, 1, 100) <= 0) continue;
+            if (poll(&ready, 1, 10'000) <= 0) break;
             const ssize_t count = read(terminal_, buffer, sizeof buffer);
             if (count <= 0) break;
             got.append(buffer, static_cast<std::size_t>(count));
             screen.feed({buffer, static_cast<std::size_t>(count)});
         }
         EXPECT_THAT(screen.text(), HasSubstr(wanted));
-        return got;
+        return at_once(got);
     }
     int status() {
         char buffer[4096];
