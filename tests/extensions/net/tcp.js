@@ -58,10 +58,17 @@ await tcp_write_async(far, "bye");
 await check(() => lastRead, "bye");
 for (const read of [tcp_read_async, tcp_read_async_hex]) await check(() => read(far, 5), "");
 check(() => tcp_close(far), `{"success":true,"resourceId":${far}}`);
-check(() => connect().then(ids => Math.min(...ids)), 2);
+await check(() => connect().then(ids => Math.min(...ids)), 2);
 
 // --- What can't be done, at once or by the promise
 
+const portOf = ({ localAddr }) => localAddr.slice(localAddr.lastIndexOf(":") + 1);
+/// A port that refuses connections, and that nobody else can have: the client's end of one keeps it.
+const refusingPort = async host => {
+    const listener = JSON.parse(tcp_listen(host, 0));
+    return listener.success && portOf(JSON.parse(await tcp_connect_async(host, portOf(listener))));
+};
+const refusing = await refusingPort("127.0.0.1"), refusingSix = await refusingPort("::1");
 const late = "Error: Use async version for TCP operations", badId = "Error: Invalid resource ID", badPort = "Error: Invalid port number";
 const noStream = "Error: TCP stream resource not found", noSeventh = "Error: TCP stream resource 7 not found";
 const isPromise = value => value instanceof Promise;
@@ -93,13 +100,11 @@ for (const [run, expected] of [
     [() => tcp_set_nodelay(7, "TRUE"), "Error: Invalid nodelay value (use 'true' or 'false')"],
     [() => tcp_set_nodelay(7, "true"), noStream],
     [() => tcp_set_keepalive(7, 1), "Error: Invalid keepalive value (use 'true' or 'false')"],
-    [() => tcp_connect_async("127.0.0.1", 1), "Error: Connection refused: Connection refused to 127.0.0.1:1"],
+    [() => tcp_connect_async("127.0.0.1", refusing), `Error: Connection refused: Connection refused to 127.0.0.1:${refusing}`],
     [() => tcp_connect_async("a..b", 1).catch(error => error.split(": ").slice(0, 3)), ["Error", "DNS resolution failed", "Failed to resolve 'a..b'"]],
 ]) await check(run, expected);
-if (JSON.parse(tcp_listen("::1", 0)).success) {
-    for (const host of ["::1", "[::1]"])
-        await check(() => tcp_connect_async(host, 1).catch(error => error.endsWith(` to ${host}:1`)), true);
-}
+for (const host of refusingSix ? ["::1", "[::1]"] : [])
+    await check(() => tcp_connect_async(host, refusingSix).catch(error => error.endsWith(` to ${host}:${refusingSix}`)), true);
 
 // --- Listeners
 
