@@ -43,10 +43,11 @@ TEST(Child, IsForgottenThoughItsRecordWentBeforeItsEnd) {
 class ChildTest : public WaitingTest {};
 
 TEST_F(ChildTest, TellsWhenTheSystemRefusesToWait) {
-    const auto child = std::make_shared<Child>(*start_program({.program = "sleep", .arguments = {"0.05"}}));
+    const auto child = std::make_shared<Child>(*start_program({.program = "cat", .streams = {ChildStream::Pipe}}));
     Io<ExitStatus> first, second;
     start(wait_for_end(*channel, child), first);
     start(wait_for_end(*channel, child), second);  // it takes each descriptor once
+    child->pipes[0].end.close();                   // which ends the child
     run_all();
     EXPECT_TRUE(first);
     ASSERT_FALSE(second);

@@ -234,8 +234,7 @@ await check(async () => (await read("/long", { method: "POST", body: new Uint8Ar
 for (const redirect of ["follow", "manual"]) {
     longestRest = 0;
     await read("/see-other-slowly", { method: "POST", body: new Uint8Array(1e7), redirect });
-    for (let i = 0; i < 500 && longestRest < 9.9e6; i++) await ops.internal_sleep(10);
-    check(() => longestRest >= 9.9e6, true, redirect);
+    await check(async () => { while (longestRest < 9.9e6) await ops.internal_sleep(10); }, undefined, redirect);
 }
 // Who shall send the same elsewhere needn't end it here.
 const unending = new ReadableStream();

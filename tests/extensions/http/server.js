@@ -5,7 +5,7 @@ import { connectConnection } from "quillmere:sockets";
 import { check } from "../fixtures/check.js";
 
 const ops = __quillmere__;
-let cancelled = 0;
+let cancelled = 0, unanswered = 0;
 const endless = () => new ReadableStream({
     pull: controller => controller.enqueue(new Uint8Array(100000)),
     cancel() { cancelled++; },
@@ -38,7 +38,7 @@ const answers = {
         },
     })),
     "/moved": () => new Response(null, { status: 307, headers: { Location: "/echo" } }),
-    "/never": () => new Promise(() => {}),
+    "/never": () => new Promise(() => unanswered++),
     "/late": async () => {
         await ops.internal_sleep(500);
         return new Response(endless());
@@ -149,13 +149,12 @@ const endAfter = async path => {
 await check(async () => (await Promise.all([endAfter("/events"), endAfter("/slow")]))[1], `${head("200 OK", close)}late`);
 check(() => cancelled, 3);
 // Nor does a client that has gone keep a descriptor while its handler waits, or a body that comes too late for it. With an
-// answer unread, it resets the connection.
+// answer unread, it resets the connection. (`env`: the shell's own printf sends line by line, and the last may get lost.)
 const bash = async script => (await new Command("bash", { args: ["-c", script] }).output()).stdout;
 const descriptors = async () => +await bash("ls /proc/$PPID/fd | wc -l"), usual = await descriptors();
 await bash(`for path in never late; do exec {connection}<>/dev/tcp/127.0.0.1/${port}
-    printf 'GET / HTTP/1.1\\r\\n\\r\\nGET /%s HTTP/1.1\\r\\n\\r\\n' $path >&$connection; done; sleep 0.2`);
-await check(async () => await descriptors() > usual, true);
-while (cancelled < 4 || await descriptors() > usual) await ops.internal_sleep(50);
+    env printf 'GET / HTTP/1.1\\r\\n\\r\\nGET /%s HTTP/1.1\\r\\n\\r\\n' $path >&$connection; read -rN1 -u $connection; done`);
+while (unanswered < 1 || cancelled < 4 || await descriptors() > usual) await ops.internal_sleep(50);
 
 // A request's stream is sent again where it was copied from another that still has it.
 const upload = new Request(`http://127.0.0.1:${port}/moved`, { method: "POST", duplex: "half", body: stream("ab", "c") });

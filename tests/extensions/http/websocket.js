@@ -30,7 +30,7 @@ const { port } = await listening, address = `ws://127.0.0.1:${port}`;
 const quiet = new WebSocket(`${address}/quiet`);
 const answered = new Promise(resolve => {
     quiet.onmessage = quiet.onclose = ({ type }) => resolve(type);
-    setTimeout(() => quiet.send("still there"), 1100);
+    quiet.onopen = () => setTimeout(() => quiet.send("still there"), 1100);
 });
 
 /// So may who sends a long message slowly.

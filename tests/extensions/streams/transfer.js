@@ -1,8 +1,9 @@
 // Streams that structuredClone transfers.
-import { check, collect } from "../fixtures/check.js";
+import { check, collect, settle } from "../fixtures/check.js";
 
 const transfer = stream => structuredClone(stream, { transfer: [stream] });
-const turns = () => new Promise(resolve => setTimeout(resolve, 20));
+/// Lets messages go back and forth: each takes a turn.
+const turns = async () => { for (let i = 0; i < 20; i++) await settle(); };
 
 // Each read lets one chunk cross; the pipe holds at most one more.
 {

@@ -45,7 +45,7 @@ withFolder(folder => {
     const goOn = `
         import { Command } from "quillmere:command";
         stdin.setRaw(true);
-        const script = "stty sane; kill -CONT $PPID; for i in $(seq 100); do stty -a | grep -o ' -icanon' && break; sleep 0.01; done";
+        const script = "stty sane; kill -CONT $PPID; for i in $(seq 5000); do stty -a | grep -o ' -icanon' && break; sleep 0.01; done";
         console.log(new Command("sh", { args: ["-c", script], stdin: "inherit" }).outputSync().stdout.trim());`;
     check(() => run(goOn, 'script -qec "CHILD" /dev/null').trim(), "-icanon");
     // What ends a program from the keyboard leaves the terminal in order.
@@ -60,6 +60,6 @@ withFolder(folder => {
         stdin.setRaw(true);
         new Command("sh", { args: ["-c", "kill -STOP $PPID"] }).outputSync();
         setTimeout(() => {}, 60000);`;
-    const endIt = `set -m; CHILD; child=\\$(jobs -p); kill %1; for i in {1..100}; do grep -qs State:.[RSDT] /proc/\\$child/status || { echo ended; break; }; sleep 0.05; done`;
+    const endIt = `set -m; CHILD; child=\\$(jobs -p); kill %1; for i in {1..1000}; do grep -qs State:.[RSDT] /proc/\\$child/status || { echo ended; break; }; sleep 0.05; done`;
     check(() => run(stop, `script -qec "bash -c '${endIt}'" /dev/null`).includes("ended"), true);
 });

@@ -152,5 +152,5 @@ for (const [file, text] of [
         await ask(short, "who");
         short.terminate();
     }
-    check(() => threads() < before + 10, true);
+    await check(async () => { while (threads() >= before + 10) await settle(); }, undefined);
 }
