@@ -275,7 +275,9 @@ void end_generator(Agent& agent, Value generator) { complete(generator_of(agent,
 // --- Async functions
 
 ThrowOr<> await(Agent& agent, Value* place, Value value, Gc gc) {
-    const Object promise = TRY(PromiseResolve(agent, value, gc));
+    const FunctionCode& function = agent.heap[code_of(agent.heap, agent.frame->registers[-1])];
+    const bool embedded = agent.heap[function.source].embedded;
+    const Object promise = TRY(embedded ? promise_of(agent, value, gc) : PromiseResolve(agent, value, gc));
     const bool first = !(agent.frame->entry & Frame::Resumed);
     const Value answer = first ? *place : undefined;
     if (agent.trace) trace_line("Awaiting value in function\n\n");

@@ -86,6 +86,11 @@ ThrowOr<Object> PromiseResolve(Agent& agent, Value value, Gc gc) {
     return *result;
 }
 
+ThrowOr<Object> promise_of(Agent& agent, Value value, Gc gc) {
+    const bool plain = value.tag() == Tag::Promise && !agent.heap[Index<PromiseHeapData>(value)].backing_object;
+    return plain ? Object(value) : PromiseResolve(agent, value, gc);
+}
+
 void perform_then(Agent& agent, Object object, const PromiseReactionRecord& reaction) {
     const Index<PromiseHeapData> index(object);
     const Index<PromiseReactionRecord> made = agent.heap.make(reaction);

@@ -17,6 +17,9 @@ void reject_promise(Agent& agent, PromiseCapability capability, Value reason);
 
 /// 27.2.4.7.1 PromiseResolve for %Promise%
 ThrowOr<Object> PromiseResolve(Agent& agent, Value value, Gc gc);
+/// The same for the program's own code: a promise that is as the engine made it counts itself, whatever scripts have made of
+/// `constructor` and `then`. Else loops that read a stream might never see its end.
+ThrowOr<Object> promise_of(Agent& agent, Value value, Gc gc);
 
 /// 27.2.5.4.1 PerformPromiseThen
 void perform_then(Agent& agent, Object promise, const PromiseReactionRecord& reaction);

@@ -53,7 +53,7 @@ ThrowOr<> call(Agent& agent, Value, Arguments arguments, Gc gc) {
     const auto run = [&]() -> ThrowOr<Object> {
         if (arguments[0].is_undefined()) return quor::PromiseResolve(agent, quor::undefined, gc);
         const Value result = TRY(quor::Call(agent, arguments[0], arguments[1], arguments.from(2).span(), gc));
-        return quor::PromiseResolve(agent, result, gc);
+        return quor::promise_of(agent, result, gc);
     };
     const ThrowOr<Object> promise = run();
     if (!promise.threw()) return promise.take();

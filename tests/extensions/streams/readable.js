@@ -130,8 +130,12 @@ for (const [make, message] of [
     const { then } = Promise.prototype, chunks = [];
     delete Promise.prototype.then;
     for await (const chunk of ReadableStream.from(["a", "b"])) if (chunks.push(chunk) > 2) break;
-    Promise.prototype.then = then;
+    Promise.prototype.constructor = undefined;  // now `await` doesn't wait for promises here
+    const text = new Response(new Blob(["tea"]).stream().pipeThrough(new TransformStream())).text();
+    for (let i = 0; i < 100; i++) await i;
+    Object.assign(Promise.prototype, { then, constructor: Promise });
     check(() => chunks.join(), "a,b");
+    await check(() => text, "tea");
 }
 
 // Many queued chunks cost no more each than few.
