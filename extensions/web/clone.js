@@ -87,10 +87,10 @@ function writeTree(value, transferList) {
         if (object instanceof SharedArrayBuffer)
             return { type: "SharedArrayBuffer", id, sharedIndex: sharedValues.push(object) - 1 };
         if (ArrayBuffer.isView(object)) {
-            const buffer = write(object.buffer), { byteOffset } = object, constructor = elementTypeOf(object);
+            const buffer = write(object.buffer), byteOffset = Number(object.byteOffset), constructor = elementTypeOf(object);
             return constructor
-                ? { type: "TypedArray", id, constructor, buffer, byteOffset, length: object.length }
-                : { type: "DataView", id, buffer, byteOffset, byteLength: object.byteLength };
+                ? { type: "TypedArray", id, constructor, buffer, byteOffset, length: Number(object.length) }
+                : { type: "DataView", id, buffer, byteOffset, byteLength: Number(object.byteLength) };
         }
         if (object instanceof Map)
             return { type: "Map", id, entries: List.from(entriesOf(object)).map(([key, value]) => [write(key), write(value)]) };
