@@ -142,11 +142,11 @@ const closing = (code, reason) => `88${(reason.length + 2).toString(16).padStart
 await check(() => speak(`0181${mask}61`, `8981${mask}70`, `0081${mask}62`, `8081${mask}63`, close), "8a0170" + "8103616263" + "880203e8");
 await check(() => speak("8101" + "61"), closing(1002, masked));
 await check(() => speak(`82ff${"00".repeat(3)}01${"00".repeat(4)}${mask}`), closing(1009, tooLong));
+await check(() => answered, "message");
+await check(() => slowly, "answered");
 // Nobody keeps a connection by not answering a close frame, or by not reading.
 await check(() => speakTo("/quiet", [`8185${mask}6c65617665`]), closing(3001, "left"));
 await check(async () => (await speakTo("/quiet", [`8184${mask}6d756368`], false)).length / 2 < much, true);
-await check(() => answered, "message");
-await check(() => slowly, "answered");
 quiet.close();
 const sender = new WebSocket(address);
 await new Promise(resolve => sender.onopen = resolve);
