@@ -312,7 +312,9 @@ struct Matcher::State::Attempt {
     bool count_progress() {
         if (registers[ip->operand] == here()) {
             if (registers[ip->table] > ip->min) return false;
-            set_register(ip->table, ip->min);
+            // The next turn may still take something. To try that for each of many would take for ever.
+            constexpr std::uint32_t few = 4;
+            if (ip->min > few) set_register(ip->table, ip->min);
         }
         return next();
     }

@@ -60,6 +60,7 @@ TEST(RegexMatch, captures) {
         {"(?:(a)|b){3}", "", "aab", "aab|-"},
         {"(?:(?:a|(b))c?){2,4}d", "", "acbcad", "acbcad|-"},
         {"(?:(x)|(?:a|bc)(?:b|c)){200,}?$", "", "x", "none"},
+        {"^(?:^b*?(?:(?:cd|e){30})?){2}$", "", "b", "b"},
         // Look-around and back-references
         {"(?<=([abc])+)def", "", "abcdef", "def|a"},
         {"(?<=\\1(.))x", "", "aax", "x|a"},
