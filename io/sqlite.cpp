@@ -219,14 +219,14 @@ std::optional<std::vector<std::string>> Connection::texts(std::string_view sql, 
 
 Result<> Connection::execute(const std::string& batch) {
     if (batch.contains('\0')) return std::unexpected("The text holds a NUL character");
+    const auto failed = [&] { return std::unexpected(sqlite3_errmsg(handle_.get())); };
     for (std::string_view rest = batch;;) {
-        const auto statement = compile(handle_.get(), batch, rest);
-        if (statement && !*statement) return {};
-        int status = statement ? sqlite3_step(statement->get()) : SQLITE_ERROR;
-        // As Statement::end() does.
-        while (status == SQLITE_ROW && !sqlite3_stmt_readonly(statement->get()))
-            status = sqlite3_step(statement->get());
-        if (status != SQLITE_ROW && status != SQLITE_DONE) return std::unexpected(sqlite3_errmsg(handle_.get()));
+        Result<StatementHandle> compiled = compile(handle_.get(), batch, rest);
+        if (!compiled) return failed();
+        if (!*compiled) return {};
+        Statement statement(*std::move(compiled));
+        const Result<bool> has_row = statement.step();
+        if (!has_row || (*has_row && !statement.end())) return failed();
     }
 }
 

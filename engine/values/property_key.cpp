@@ -2,6 +2,7 @@
 
 #include "engine/values/convert.h"
 #include "engine/values/string.h"
+#include "support/ascii.h"
 
 namespace quor {
 
@@ -11,7 +12,7 @@ std::optional<std::int64_t> parse_integer_key(std::string_view text) {
     if (digits.empty() || digits.size() > 16 || (digits[0] == '0' && text.size() > 1)) return std::nullopt;
     std::int64_t value = 0;
     for (const char digit : digits) {
-        if (digit < '0' || digit > '9') return std::nullopt;
+        if (!quillmere::is_digit(digit)) return std::nullopt;
         value = value * 10 + (digit - '0');
     }
     if (negative) value = -value;

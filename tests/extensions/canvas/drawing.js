@@ -118,32 +118,28 @@ checkPicture("strokeRect heeds the state", () => {
     context.lineWidth = 10;
     context.strokeRect(10, 10, 60, 60);
 }, { "17,17": "blue", "80,50": "blue", "50,50": "none" });
-checkPicture("dashes", () => {
-    context.lineWidth = 10;
-    context.setLineDash([20, 10]);
-    context.lineDashOffset = -10;
-    context.moveTo(0, 50);
-    context.lineTo(100, 50);
+/// A dashed line from the left edge to `end`, at the height `y`.
+const strokeDashes = (dashes, width, y, end) => {
+    context.lineWidth = width;
+    context.setLineDash(dashes);
+    context.moveTo(0, y);
+    context.lineTo(end, y);
     context.stroke();
+};
+checkPicture("dashes", () => {
+    context.lineDashOffset = -10;
+    strokeDashes([20, 10], 10, 50, 100);
     context.setLineDash([0, 0]);
     context.strokeRect(0, 0, 100, 10);
 }, { "5,50": "none", "15,50": "blue", "35,50": "none", "45,50": "blue", "50,5": "none" });
 checkPicture("dashes too short to be seen", () => {
     context.scale(0.01, 0.01);
-    context.lineWidth = 1000;
-    context.setLineDash([5, 5]);
-    context.moveTo(0, 5000);
-    context.lineTo(10000, 5000);
-    context.stroke();
+    strokeDashes([5, 5], 1000, 5000, 10000);
     check(() => Math.abs(context.getImageData(50, 50, 1, 1).data[3] - 128) < 40, true);
 }, {});
 checkPicture("dashes along the longer units of a transform", () => {
     context.scale(1, 0.001);
-    context.lineWidth = 10000;
-    context.setLineDash([10, 10]);
-    context.moveTo(0, 50000);
-    context.lineTo(100, 50000);
-    context.stroke();
+    strokeDashes([10, 10], 10000, 50000, 100);
 }, { "5,50": "blue", "15,50": "none", "45,50": "blue", "55,50": "none" });
 
 // --- Clips
