@@ -165,9 +165,32 @@ std::size_t unit_of(const Agent& agent, const String& string, std::size_t offset
     return marked.unit(mark) + utf::utf16_length(text.substr(marked.offset(mark), offset - marked.offset(mark))) - half;
 }
 
+namespace {
+
+// A loop that takes characters off a text cuts emoji in half, and leaves the text in parts each time: half a pair, and all
+// the rest. What lies in one of them is read there, or each emoji would have the whole text joined.
+
+bool is_in_parts(const Agent& agent, const String& string) { return !whole_text(agent.heap, string).data(); }
+
+struct Parts {
+    String front, back;
+    std::uint32_t middle;  // the units before `back`
+};
+Parts parts_of(const Agent& agent, const String& string) {
+    const Value* const parts = agent.heap[Index<StringHeapData>(string)].parts;
+    const String front(parts[0]);
+    return {front, String(parts[1]), utf16_length(agent, front)};
+}
+
+}
+
 char16_t any_unit_at(const Agent& agent, const String& string, std::uint32_t index) {
+    if (is_ascii(agent, string)) return static_cast<unsigned char>(text_of(agent, string)[index]);
+    if (is_in_parts(agent, string)) [[unlikely]] {
+        const auto [front, back, middle] = parts_of(agent, string);
+        return index < middle ? unit_at(agent, front, index) : unit_at(agent, back, index - middle);
+    }
     const std::string_view text = text_of(agent, string);
-    if (is_ascii(agent, string)) return static_cast<unsigned char>(text[index]);
     const Place place = find(agent, string, text, index);
     std::size_t offset = place.offset;
     const char32_t point = utf::next(text, offset);
@@ -226,8 +249,14 @@ String slice(Agent& agent, const String& string, std::size_t from, std::size_t t
 
 String substring(Agent& agent, const String& string, std::size_t from_unit, std::size_t to_unit) {
     if (from_unit >= to_unit) return String();
-    const std::size_t from = offset_of(agent, string, from_unit);
-    return slice(agent, string, from, offset_of(agent, string, to_unit), to_unit - from_unit);
+    if (is_ascii(agent, string)) return slice(agent, string, from_unit, to_unit);
+    if (is_in_parts(agent, string)) [[unlikely]] {
+        const auto [front, back, middle] = parts_of(agent, string);
+        if (to_unit <= middle) return substring(agent, front, from_unit, to_unit);
+        if (from_unit >= middle) return substring(agent, back, from_unit - middle, to_unit - middle);
+    }
+    const std::size_t from = wide_offset_of(agent, string, from_unit);
+    return slice(agent, string, from, wide_offset_of(agent, string, to_unit), to_unit - from_unit);
 }
 
 }

@@ -14,3 +14,8 @@ let grown = "", wanted = "";
 for (let i = 0; i < 100000; i++) grown = `<${i}>${grown}`, grown = `${grown}${i}한\n`, grown = `(${grown})`;
 for (let i = 0; i < 100000; i++) wanted = "(<" + i + ">" + wanted + i + "한\n)";
 if (grown !== wanted) throw new Error("differs");
+
+// Nor does a loop copy a text that takes characters off it, though it cuts emoji in half.
+let rest = "a😀".repeat(200000), sum = 0;
+for (; rest; rest = rest.slice(1)) sum += rest.charCodeAt(0);
+if (sum !== 200000 * (0x61 + 0xD83D + 0xDE00)) throw new Error(sum);
