@@ -36,7 +36,7 @@ enum class Op : std::uint8_t {
     ResetCounter,   // register `operand` = 0
     Count,          // of a loop with `min` to `max` turns and the counter `count`: go on with next or leave to target
     Increment,      // register `operand`
-    CountProgress,  // Progress of such a loop; one of many required turns that took nothing stands for the rest
+    CountProgress,  // Progress of such a loop; required turns may take nothing
     BackReference,  // to reference `operand`
     BackReferenceBefore,
     TextStart,

@@ -312,9 +312,9 @@ struct Matcher::State::Attempt {
     bool count_progress() {
         if (registers[ip->operand] == here()) {
             if (registers[ip->table] > ip->min) return false;
-            // The next turn may still take something. To try that for each of many would take for ever.
+            // The next turn may still take something. In a run that takes long, that isn't tried for each of many.
             constexpr std::uint32_t few = 4;
-            if (ip->min > few) set_register(ip->table, ip->min);
+            if (steps > budget && ip->min > few) set_register(ip->table, ip->min);
         }
         return next();
     }

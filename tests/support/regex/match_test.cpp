@@ -61,6 +61,7 @@ TEST(RegexMatch, captures) {
         {"(?:(?:a|(b))c?){2,4}d", "", "acbcad", "acbcad|-"},
         {"(?:(x)|(?:a|bc)(?:b|c)){200,}?$", "", "x", "none"},
         {"^(?:^b*?(?:(?:cd|e){30})?){2}$", "", "b", "b"},
+        {"(|ab){99}$", "", "ab", "ab|ab"},
         // Look-around and back-references
         {"(?<=([abc])+)def", "", "abcdef", "def|a"},
         {"(?<=\\1(.))x", "", "aax", "x|a"},
