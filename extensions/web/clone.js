@@ -25,6 +25,7 @@ const isCloneError = error => error instanceof DOMException && error.name === "D
 
 const elementTypeOf = getterOf("typed_array_prototype", Symbol.toStringTag);
 const isDetached = getterOf("array_buffer_prototype", "detached");
+const byteLengthOf = getterOf("array_buffer_prototype", "byteLength");
 const takeBytes = methodOf("array_buffer_prototype", "transferToFixedLength");
 const joinNumbers = methodOf("typed_array_prototype", "join");
 const entriesOf = methodOf("map_prototype", "entries"), setEntry = methodOf("map_prototype", "set");
@@ -137,9 +138,9 @@ function writeTree(value, transferList) {
     function writeBuffer(buffer, id) {
         const transferIndex = transferList.indexOf(buffer);
         if (transferIndex >= 0)
-            return { type: "ArrayBuffer", id, transfer: true, transferIndex, byteLength: buffer.byteLength };
+            return { type: "ArrayBuffer", id, transfer: true, transferIndex, byteLength: byteLengthOf(buffer) };
         try {
-            const copy = new Uint8Array(buffer.byteLength);
+            const copy = new Uint8Array(byteLengthOf(buffer));
             copy.set(new Uint8Array(buffer));
             return { type: "ArrayBuffer", id, transfer: false, bytes: copy.buffer };
         } catch (error) {

@@ -77,6 +77,7 @@ assertRefused(() => structuredClone(1, { transfer: [buffer] }), "Cannot transfer
     for (const [value, key] of [
         [Object.assign(new Error(), { stack: hidden }), "stack"], [list, 0],
         [Object.defineProperty(new DOMException(), "name", { value: hidden }), "name"],
+        [[Object.defineProperty(new ArrayBuffer(1), "byteLength", { value: hidden }), new Error()], 0],
     ]) check(() => structuredClone(value)[key] === hidden, false, key);
 }
 
