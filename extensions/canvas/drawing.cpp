@@ -264,12 +264,13 @@ void draw_image(Canvas& canvas, const Image& image, Point from, Point from_size,
     const Surface small = make_small(surface, from, from_size, touched, to_image);
     if (small) surface = small.get();
     const bool is_whole = !small && from == Point{} && from_size == Point{double(image.width), double(image.height)};
+    const bool is_enlarged = std::min(std::hypot(to_image.a, to_image.c), std::hypot(to_image.b, to_image.d)) < 0.99;
     draw_within_clip(canvas, state.global_composite_operation, touched, [&](cairo_t* cr) {
         if (!can_show(to_image, canvas)) {
             const Surface picture = tiled_picture(surface, Shading::Repetition::None, to_image, 1, touched);
             cairo_set_source_surface(cr, picture.get(), touched.x, touched.y);
-        } else if (is_whole && !state.transform.is_upright()) {
-            // The source's own edges are as smooth as a rectangle's around it, and take less than half the time.
+        } else if (is_whole && !is_enlarged && !state.transform.is_upright()) {
+            // The source's own edges, a pixel of its own wide, are as smooth as a rectangle's, and take less time.
             cairo_set_source(cr, image_source(surface, to_image, CAIRO_EXTEND_NONE).get());
             return cairo_paint_with_alpha(cr, state.global_alpha);
         } else {

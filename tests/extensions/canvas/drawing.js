@@ -334,7 +334,7 @@ checkPicture("a turned image", () => {
     context.rotate(turn / 4);
     context.scale(2, 2);
     context.drawImage(flag, 0, 0);
-}, { "40,55": "red", "40,85": "lime", "60,60": "none" });
+}, { "49,55": "red", "40,55": "red", "40,85": "lime", "50,55": "none" });
 
 // Numbers beyond all reason show nothing, and leave the canvas as it was.
 const beyond = {
