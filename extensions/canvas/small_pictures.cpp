@@ -1,6 +1,7 @@
 #include "extensions/canvas/small_pictures.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <span>
 
@@ -21,8 +22,8 @@ struct Span {
             return static_cast<int>(std::clamp(256 * place + 0.5, 256. * first, 256. * (first + count)));
         };
         begin = held(from), end = held(from + length);
-        if (end - begin >= 512) return;
-        begin = std::min(begin / 256, first + count - 1) * 256;  // few are taken whole, and at least one
+        if (end - begin >= 256) return;
+        begin = std::min(begin / 256, first + count - 1) * 256;  // less than one is taken whole
         end = std::max((end + 255) / 256 * 256, begin + 256);
     }
     int size() const { return end - begin; }
@@ -32,23 +33,24 @@ struct Span {
     }
 };
 
-/// Adds a share of a byte, in 256ths, to each of the sums.
-void add_bytes(std::span<std::uint16_t> sums, const unsigned char* bytes, std::uint16_t share) {
+/// Adds a share of a byte, in 256ths, to each of the sums, which leave out the last bits of it.
+void add_bytes(std::span<std::uint16_t> sums, const unsigned char* bytes, std::uint16_t share, int left_out) {
     typedef std::uint8_t Bytes [[gnu::vector_size(16)]];
     typedef std::uint16_t Sums [[gnu::vector_size(32)]];
+    const auto half = static_cast<std::uint16_t>((1 << left_out) / 2);
     std::size_t i = 0;
     for (; i + 16 <= sums.size(); i += 16) {
         Bytes next;
         Sums sum;
         std::memcpy(&next, bytes + i, sizeof next), std::memcpy(&sum, &sums[i], sizeof sum);
-        sum += (__builtin_convertvector(next, Sums) * share + 128) >> 8;
+        sum += (__builtin_convertvector(next, Sums) * share + half) >> left_out;
         std::memcpy(&sums[i], &sum, sizeof sum);
     }
-    for (; i < sums.size(); ++i) sums[i] += (bytes[i] * share + 128) >> 8;
+    for (; i < sums.size(); ++i) sums[i] += (bytes[i] * share + half) >> left_out;
 }
 
 /// A picture in which each pixel is the mean of a step of an image's, from a place on and within a part of it. Steps have 1
-/// to 256 pixels each way.
+/// to 255 pixels each way.
 Surface mean_picture(cairo_surface_t* image, const Area& part, Point from, Point step, int width, int height) {
     typedef float Channels [[gnu::vector_size(16)]];
     typedef std::int32_t Integers [[gnu::vector_size(16)]];  // converted fast, unlike shorter ones
@@ -63,9 +65,10 @@ Surface mean_picture(cairo_surface_t* image, const Area& part, Point from, Point
     std::vector<std::uint16_t> sums(std::size_t{4} * (right - left));  // of each column's channels
     for (int y = 0; y < height; ++y) {
         const Span rows(from.y + y * step.y, step.y, part.y, part.height);
+        const int left_out = std::bit_width(static_cast<unsigned>(rows.size() - 1)) - 8;  // as few as fit in 16 bits
         std::ranges::fill(sums, 0);
         rows.visit([&](int row, std::uint16_t share) {
-            add_bytes(sums, pixels + row_size * row + std::ptrdiff_t{4} * left, share);
+            add_bytes(sums, pixels + row_size * row + std::ptrdiff_t{4} * left, share, left_out);
         });
         for (const Span& span : columns) {
             Channels total{};
@@ -75,7 +78,8 @@ Surface mean_picture(cairo_surface_t* image, const Area& part, Point from, Point
                 total += __builtin_convertvector(__builtin_convertvector(sum, Integers), Channels) *
                          static_cast<float>(share);
             });
-            total *= 256 / (static_cast<float>(rows.size()) * static_cast<float>(span.size()));
+            total *=
+                static_cast<float>(1 << left_out) / (static_cast<float>(rows.size()) * static_cast<float>(span.size()));
             total += 0.5f;
             const auto pixel =
                 __builtin_convertvector(__builtin_convertvector(total < 255 ? total : 255, Integers), Pixel);
@@ -86,8 +90,8 @@ Surface mean_picture(cairo_surface_t* image, const Area& part, Point from, Point
     return picture;
 }
 
-/// How many pixels of an image's side become one when a step on the canvas is so many long.
-double pixels_a_step(double length) { return length < 2 ? 1 : std::min(length, 256.); }
+/// How many pixels of an image's side become one when a step on the canvas is so many long. Cairo is fast below 4/3 only.
+double pixels_a_step(double length) { return length < 4. / 3 ? 1 : std::min(length, 255.); }
 
 /// What an area shows of a part of an image: at least the pixel next to it, as edges go on beyond the part.
 Area seen_part(const Shape& area, const Transform& to_image, const Area& part) {
@@ -101,9 +105,11 @@ Area seen_part(const Shape& area, const Transform& to_image, const Area& part) {
 
 Surface make_small(cairo_surface_t* image, Point from, Point from_size, const Area& area, Transform& to_image) {
     const auto step_along = [](double right, double down) {
-        // A turned image is left twice as large as it is drawn: its small pixels don't lie on the canvas's, and would blur.
+        const double length = std::hypot(right, down);
         const auto [shorter, longer] = std::minmax({std::abs(right), std::abs(down)});
-        return pixels_a_step(std::hypot(right, down) / (shorter > 1e-6 * longer ? 2 : 1));
+        if (shorter <= 1e-6 * longer) return pixels_a_step(length);
+        // A turned image is left twice as large as it is drawn: its small pixels don't lie on the canvas's, and would blur.
+        return length < 4 ? 1 : pixels_a_step(length / 2);
     };
     const Point step{step_along(to_image.a, to_image.c), step_along(to_image.b, to_image.d)};
     if (step == Point{1, 1} || !std::isfinite(to_image.e + to_image.f)) return nullptr;

@@ -298,6 +298,9 @@ for (let i = 0; i < 60 * 60; i++) halves.data.set([i % 60 < 30 ? 255 : 0, 0, i %
 checkPicture("an image that is made small stays sharp, whatever its new size", () => {
     context.drawImage({ __getRid: () => halves.__syncAndGetRid() }, 0, 0, 60, 60, 0, 0, 24, 24);
 }, { "11,5": "red", "12,5": "blue", "23,23": "blue", "24,5": "none" });
+checkPicture("an image that is made a little smaller stays opaque", () => {
+    context.drawImage({ __getRid: () => halves.__syncAndGetRid() }, 0, 0, 60, 60, 1 / 16, 1 / 16, 45, 45);
+}, { "2,4": "red" });
 checkPicture("a part of an image that is made small and turned", () => {
     context.translate(50, 50);
     context.rotate(turn / 4);
