@@ -124,6 +124,7 @@ export async function mainloop(callback) {
     try {
         while (openWindows.size > 0) {
             dispatchAll(parseJSON(ops.internal_window_poll_events()));
+            if (openWindows.size === 0) break;  // the function would draw on what is gone
             if (callback) await callback();
             await pause(callback ? 0 : 10);  // drawing waits for the display, an idle window for its user
         }
