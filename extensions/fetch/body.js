@@ -265,7 +265,11 @@ export const isStream = value => isObject(value) && streams().isReadable(value);
 /// The body of a message. Its headers get the type of the body, unless they name one. A text stays a text.
 export const readBody = (value, headerList) => {
     const { body, contentType } = typeof value === "string" ? { body: value, contentType: textType } : extractBody(value);
-    if (contentType !== null && !findHeader(headerList, "content-type")) append(headerList, ["Content-Type", contentType]);
+    if (contentType === null) return body;
+    const named = findHeader(headerList, "content-type");
+    if (!named) append(headerList, ["Content-Type", contentType]);
+    // The boundary is that of another form, from the request that this one is a copy of.
+    else if (typeof value !== "string" && /boundary=/i.test(named[1]) && isForm(value)) named[1] = contentType;
     return body;
 };
 

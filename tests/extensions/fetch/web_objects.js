@@ -106,6 +106,12 @@ const calls = {
         const s = new Request(r, { headers: { b: "2", C: "2" } });
         return [s.method, s.headers.get("a"), s.headers.get("b"), s.headers.get("c"), await s.text()];
     },
+    "req form again": async () => {
+        const body = new FormData();
+        body.append("a", "b");
+        const r = new Request("http://a/", { method: "POST", body });
+        return (await new Request(r, { body }).formData()).get("a");
+    },
     "req clone": async () => {
         const r = new Request("http://a/", { method: "POST", body: "x" });
         const s = r.clone();
