@@ -123,9 +123,9 @@ class Exchange {
         if (this.control.reason !== undefined) throw this.control.reason;
     }
 
-    /// Ends behind the whole answer.
+    /// Ends behind the whole answer. That may have come just before the stream of the body failed.
     async end() {
-        if (this.sending) await this.finishSending();
+        if (this.sending || this.control.reason !== undefined) await this.finishSending();
         this.control.exchange = undefined;  // the connection may soon be another's
         leave(this.id, this.server);
     }
@@ -247,7 +247,7 @@ export const exchange = async (request, bytes, control, mayStore) => {
             if (idle === undefined) await connect(present.id, place, via);
             present.send(head, bytes, stream);
             const answer = await readAnswer(present, method, mayStore);
-            if (!(answer.body instanceof Arriving)) await present.end();
+            if (!(answer.body instanceof Arriving) || control.reason !== undefined) await present.end();
             return answer;
         } catch (error) {
             httpClose(present.id);

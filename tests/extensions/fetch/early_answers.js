@@ -3,6 +3,7 @@ import { check } from "../fixtures/check.js";
 
 const ops = __quillmere__, listener = JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
 const { promise: pause, resolve: goOn } = Promise.withResolvers();
+const { promise: answered, resolve: hasAnswered } = Promise.withResolvers();
 
 const serveConnection = async id => {
     ops.tcp_set_nodelay(id, "true");  // each piece leaves at once
@@ -12,6 +13,7 @@ const serveConnection = async id => {
     const head = `HTTP/1.1 ${status ?? 200}\r\nLocation: /\r\nConnection: close\r\nContent-Length: 2\r\n\r\n`;
     for (const piece of parts === "two" ? [head, "ok"] : [`${head}ok`]) {
         await ops.tcp_write_async(id, piece);
+        if (then === "first") hasAnswered();
         await ops.internal_sleep(100);
     }
     if (then === "deaf") return;
@@ -22,6 +24,14 @@ const serveConnection = async id => {
 (async () => {
     while (true) serveConnection(`${JSON.parse(await ops.tcp_accept_async(`${listener.resourceId}`)).resourceId}`);
 })().catch(() => {});  // until it is closed
+
+// A stream that fails is no upload, though the answer has come by then.
+const failing = ReadableStream.from((async function* () {
+    await answered;
+    throw new Error("spoilt");
+})());
+const spoilt = fetch(`http://${listener.localAddr}/200-one-first`, { method: "POST", duplex: "half", body: failing });
+await check(() => spoilt.catch(error => error.cause.message), "spoilt");
 
 const bytes = new Uint8Array(2e7), over = [];
 /// Sends much, to all kinds of servers that do the same then.
