@@ -83,6 +83,7 @@ class Exchange {
     sending = undefined;  // a promise, while the server has not taken all of the request
     unsent = undefined;   // why it never will; it may have answered before
     refused = false;      // whether it needs no more of it: its answer is an error, or names who shall get the request
+    isLong = false;       // the system may still be sending it when all was taken
     constructor(control, id, server) {
         this.control = control;
         this.id = id;
@@ -91,6 +92,7 @@ class Exchange {
 
     send(head, bytes, stream) {
         const sending = httpSend(this.id, head, bytes);
+        this.isLong = Boolean(bytes?.length > 65536 || stream);
         if (sending || stream) this.sending = this.sendRest(sending, stream);
     }
     async sendRest(sending, stream) {
@@ -130,11 +132,11 @@ class Exchange {
         leave(this.id, this.server);
     }
     /// Ends before the answer does. Closing with unread input resets the connection, and the end of a request that is still
-    /// on its way would be lost.
+    /// on its way would be lost. A short one has arrived, and a thousand that waited for their servers would take all
+    /// descriptors.
     async leaveAnswer() {
-        const isLate = this.sending !== undefined;
-        if (isLate) await this.finishSending();
-        httpClose(this.id, isLate);
+        if (this.sending) await this.finishSending();
+        httpClose(this.id, this.isLong && !this.refused);
     }
 }
 

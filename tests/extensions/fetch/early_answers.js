@@ -4,6 +4,7 @@ import { check } from "../fixtures/check.js";
 const ops = __quillmere__, listener = JSON.parse(ops.tcp_listen("127.0.0.1", "0", "false"));
 const { promise: pause, resolve: goOn } = Promise.withResolvers();
 const { promise: answered, resolve: hasAnswered } = Promise.withResolvers();
+const { promise: counted, resolve: count } = Promise.withResolvers();
 
 const serveConnection = async id => {
     ops.tcp_set_nodelay(id, "true");  // each piece leaves at once
@@ -18,7 +19,9 @@ const serveConnection = async id => {
     }
     if (then === "deaf") return;
     if (then === "busy") await pause;
-    while (await ops.tcp_read_async(id, "1000000").catch(() => "")) {}
+    let taken = input.length - input.indexOf("\r\n\r\n") - 4;
+    for (let piece; (piece = await ops.tcp_read_async(id, "1000000").catch(() => "")); taken += piece.length);
+    if (then === "count") count(taken);
     ops.tcp_close(id);
 };
 (async () => {
@@ -46,6 +49,9 @@ await ops.internal_sleep(400);
 check(() => over.join(), "");
 goOn();
 await check(async () => (await busy).join(), "ok,ok,ok,ok,ok,ok,ok,ok");
+// What the system has taken is still on its way.
+fetch(`http://${listener.localAddr}/303-two-count`, { method: "POST", body: bytes.subarray(0, 1e6) });
+await check(() => counted, 1e6);
 // Who sends the same request elsewhere needs none of its body.
 over.length = 0;
 fetch(`http://${listener.localAddr}/302-one-deaf`, { method: "PUT", body: bytes }).then(() => over.push("302"));
