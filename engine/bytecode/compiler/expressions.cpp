@@ -293,7 +293,7 @@ void Compiler::short_circuit(const Expression& link, Register object) {
 
 // --- Suspensions
 
-void Compiler::await_result() { emit(Op::Await, suspension_); }
+void Compiler::await_result() { emit(Op::Await, suspension_, next_register()); }
 
 void Compiler::yield(const Yield& node) {
     Label resumed;

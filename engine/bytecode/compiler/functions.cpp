@@ -49,7 +49,10 @@ void Compiler::default_constructor() {
 void Compiler::whole_function() {
     const bool generator = function_.generator;
     const bool asynchronous = function_.async || function_.has_await;  // programs may await, too
-    if (generator || asynchronous) suspension_ = allocate();
+    if (generator || asynchronous) {
+        suspension_ = allocate();
+        emit(Op::ClearRegisters);
+    }
     Label failed;
     Region region;
     if (asynchronous && !generator) {

@@ -25,6 +25,14 @@ const rounds = {
         for (let i = 0; i < 40000; i++) Object.defineProperty(object, name, { writable: i % 2 === 1 });
         kept.push(object);
     },
+    "what lay where a function begins that waits, and what it has called left behind": () => {
+        const fill = () => { const a = 1, b = 2, c = 3, list = new Array(100000).fill(a); return list.length + b + c; };
+        const wait = async promise => { fill(); await promise; const a = fill(), b = a; return Math.max(a, b, 1, 2, 3, 4); };
+        const walk = function* () { yield; const a = fill(), b = fill(), c = fill(), d = fill(); return a + b + c + d; };
+        const never = new Promise(() => {});
+        for (let i = 0; i < 10; i++) fill(), wait(never), fill(), kept.push(walk());
+        kept.push(never);
+    },
 };
 for (const [name, round] of Object.entries(rounds)) {
     try {
