@@ -101,15 +101,15 @@ bool close_slowest(HttpConnections& connections, OpenStreams& streams, auto&& co
     connections.by_id.erase(slowest);
     return true;
 }
-/// Makes room for another client. Who has yet to ask goes first, and soon. In the middle of a request or an answer, a lost
-/// packet makes a pause, too.
+/// Makes room for another client. Who has yet to ask goes first, and soon. In the middle of a request or an answer, a phone
+/// may be without network for seconds.
 bool close_idle(HttpConnections& connections, OpenStreams& streams) {
     const auto now = Clock::now();
     const auto is_idle = [&](const HttpConnection& connection) {
         return connection.awaits_head && connection.stream->waits_since < now - std::chrono::milliseconds(500);
     };
     const auto is_slow = [&](const HttpConnection& connection) {
-        return connection.stream->waits_since < now - std::chrono::seconds(1);
+        return connection.stream->waits_since < now - std::chrono::seconds(5);
     };
     return close_slowest(connections, streams, is_idle) || close_slowest(connections, streams, is_slow);
 }

@@ -30,25 +30,22 @@ if (!execPath().includes("build-checked")) await withFolder(async folder => {
             await connection.write(new TextEncoder().encode(request));
             return connection;
         };
-        for (const request of [
-            "GET / HTTP/1.1\r\n",  // no more of its head
-            "POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\nno more",
-            "GET /much HTTP/1.1\r\n\r\n",  // takes no answer
+        for (const requests of [
+            ["GET / HTTP/1.1\r\n"],  // no more of its head
+            ["POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\nno more", "GET /much HTTP/1.1\r\n\r\n"],  // takes no answer
         ]) {
-            const crowd = await Promise.all(Array.from({ length: 30 }, () => ask(request)));
+            const crowd = await Promise.all(Array.from({ length: 30 }, (_, i) => ask(requests[i % requests.length])));
             const visitor = await ask("GET / HTTP/1.1\r\n\r\n");
-            await check(async () => await visitor.read(new Uint8Array(100)) > 0, true, request);
+            await check(async () => await visitor.read(new Uint8Array(100)) > 0, true, requests);
             for (const each of [...crowd, visitor]) each.close();
         }
         // An upload under way stays while others have yet to ask, though it has waited longest.
         const upload = await ask("POST / HTTP/1.1\r\nContent-Length: 9\r\n\r\nsome "), crowd = [];
-        const arrive = async () => {
-            crowd.push(...await Promise.all(Array.from({ length: 15 }, () => ask("GET"))), await ask("GET / HTTP/1.1\r\n\r\n"));
+        for (const [size, pause] of [[15, 1000], [30, 4000], [5, 0]]) {
+            crowd.push(...await Promise.all(Array.from({ length: size }, () => ask("GET"))), await ask("GET / HTTP/1.1\r\n\r\n"));
             await crowd.at(-1).read(new Uint8Array(100));  // it comes in behind the others
-        };
-        await arrive();
-        await new Promise(resolve => setTimeout(resolve, 1100));  // until nobody's pause is short any more
-        await arrive();
+            await new Promise(resolve => setTimeout(resolve, pause));
+        }
         await upload.write(new TextEncoder().encode("more"));
         await check(async () => await upload.read(new Uint8Array(100)) > 0, true);
         for (const each of [...crowd, upload]) each.close();
