@@ -4,6 +4,7 @@
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <poll.h>
+#include <sys/resource.h>
 #include <sys/socket.h>
 
 #include <algorithm>
@@ -23,6 +24,17 @@ bool is_sending(int descriptor) {
     socklen_t size = sizeof state;
     getsockopt(descriptor, IPPROTO_TCP, TCP_INFO, &state, &size);
     return state == TCP_FIN_WAIT1 || state == TCP_CLOSING || state == TCP_LAST_ACK;
+}
+
+/// Whether somebody waits for a listener who would leave fewer than `spare` descriptors, and less than a quarter of all.
+bool lacks_room(int listener, rlim_t spare) {
+    rlimit limit{};
+    getrlimit(RLIMIT_NOFILE, &limit);
+    spare = std::min(spare, limit.rlim_cur / 4);
+    const Descriptor next(fcntl(listener, F_DUPFD_CLOEXEC, 0));  // gets the lowest number that is free
+    if (next && static_cast<rlim_t>(next.number()) + spare < limit.rlim_cur) return false;
+    pollfd waiting{.fd = listener, .events = POLLIN, .revents = 0};
+    return ::poll(&waiting, 1, 0) > 0;
 }
 
 int tls_size(std::size_t size) { return static_cast<int>(std::min<std::size_t>(size, INT_MAX)); }
@@ -297,7 +309,7 @@ bool Stream::set_keepalive(bool on) {
 Listener::Listener(IoChannel& channel, Descriptor descriptor)
     : local(Address::local_of(descriptor.number())), channel_(channel), socket_(channel, std::move(descriptor)) {}
 
-Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
+Async<Io<std::shared_ptr<Stream>>> Listener::accept(unsigned spare) {
     // Failures of one connection, which Linux hands on here: the next one may do better.
     constexpr int of_the_peer[] = {ECONNABORTED, EPROTO,     ENETDOWN,     ENOPROTOOPT, EHOSTDOWN,
                                    ENONET,       EOPNOTSUPP, EHOSTUNREACH, ENETUNREACH, EINTR};
@@ -305,6 +317,7 @@ Async<Io<std::shared_ptr<Stream>>> Listener::accept() {
     const Gate::Turn turn = co_await accepting_.enter();
     if (closed_) co_return canceled();
     for (bool waited = false;;) {
+        if (spare > 0 && lacks_room(socket_.descriptor(), spare)) co_return std::unexpected(system_error(EMFILE));
         sockaddr_in6 peer;  // may have gone before it could be asked for
         socklen_t size = sizeof peer;
         auto* const place = reinterpret_cast<sockaddr*>(&peer);

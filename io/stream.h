@@ -94,8 +94,9 @@ class Listener : public std::enable_shared_from_this<Listener> {
 public:
     Listener(IoChannel& channel, Descriptor descriptor);
 
-    /// The next connection, first come, first served; ECANCELED once the listener is closed.
-    Async<Io<std::shared_ptr<Stream>>> accept();
+    /// The next connection, first come, first served; ECANCELED once the listener is closed. EMFILE where it would leave the
+    /// program fewer than `spare` descriptors, and less than a quarter of all.
+    Async<Io<std::shared_ptr<Stream>>> accept(unsigned spare = 0);
     void close();
 
     const Address local;

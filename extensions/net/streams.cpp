@@ -89,8 +89,9 @@ Async<Io<>> stream_start_tls(Agent& agent, OpenStreams& streams, U32 id, GivenTl
 }
 
 Async<Io<std::optional<U32>>> accept(OpenStreams& streams, std::optional<std::shared_ptr<Listener>> listener) {
+    constexpr unsigned for_files = 16;  // clients could take all descriptors, and no database could change any more
     if (!listener) co_return std::nullopt;
-    const auto stream = co_await (*listener)->accept();
+    const auto stream = co_await (*listener)->accept(for_files);
     if (!stream && stream.error().code == ECANCELED) co_return std::nullopt;
     if (!stream) co_return std::unexpected(stream.error());
     (*stream)->set_nodelay(true);
