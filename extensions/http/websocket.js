@@ -22,7 +22,8 @@ const { dispatchEvent } = EventTarget.prototype;
 const CONNECTING = 0, OPEN = 1, CLOSING = 2, CLOSED = 3;
 const opcodes = { __proto__: null, more: 0, text: 1, binary: 2, close: 8, ping: 9, pong: 10 };
 const mostBytes = 64 * 1024 * 1024;  // of a message
-const longBuffer = 1024 * 1024;  // too much to keep for each socket
+const mostPongs = 1024 * 1024;       // bytes that wait for a peer
+const longBuffer = 128 * 1024;       // too much to keep for each socket
 
 /// How many milliseconds a peer has to take what is left and to answer a close frame: else it could keep a connection that
 /// is closed for us.
@@ -108,7 +109,7 @@ const sendFrame = (socket, state, opcode, payload = "") => {
 };
 /// Answers a ping. A peer that sends many but reads no answers gets no more: they would pile up here.
 const answerPing = (socket, state, payload) => {
-    if (state.pongs > longBuffer) return;
+    if (state.pongs > mostPongs) return;
     const size = payload.length + 100;
     state.pongs += size;
     sendFrame(socket, state, opcodes.pong, payload);
@@ -160,10 +161,7 @@ class Gathered {
     get size() { return this.end - this.start; }
     add(bytes) {
         const { size } = this;
-        if (size === 0) {
-            this.start = this.end = 0;
-            if (this.buffer.length > longBuffer) this.buffer = new Uint8Array(0);  // frees what a long message took
-        }
+        if (size === 0) this.start = this.end = 0;
         if (this.end + bytes.length > this.buffer.length) {
             const buffer = size * 2 + bytes.length > this.buffer.length
                 ? new Uint8Array(Math.max(1024, size * 2 + bytes.length)) : this.buffer;
@@ -181,6 +179,7 @@ class Frames extends Gathered {
     next() {
         const frame = webSocketFrame(this.buffer, this.start, this.end, mostBytes);
         if (frame) this.start = frame.end;
+        else if (this.size === 0 && this.buffer.length > longBuffer) this.buffer = new Uint8Array(0);  // a long one took it
         return frame;
     }
 }
