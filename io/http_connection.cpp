@@ -86,6 +86,7 @@ Async<Io<std::optional<HttpRequestMessage>>> HttpConnection::next_request(std::s
     const auto self = shared_from_this();
     has_client = true;
     most_in_all_ = most_in_all;
+    if (input_.empty()) input_.shrink_to_fit();  // an idle client needn't keep the room of its last body
     awaits_head = true;
     Io<std::string> text = co_await next_head(most_request_bytes);
     awaits_head = false;

@@ -54,6 +54,7 @@ const newState = (record, body, headers, signal, received, origin) =>
     ({ body, taken: false, record, headers, signal, received, origin, copyOf: undefined });
 export const receivedRequest = (received, origin) => {
     const bytes = received[4], body = bytes === undefined ? null : bytesBody(bytes);
+    received[4] = undefined;  // `received` may stay in memory until the client's next request
     return new Request(given, newState(undefined, body, undefined, undefined, received, origin));
 };
 const recordOf = state => {

@@ -120,6 +120,7 @@ const answer = (client, { 0: method, 2: version }, response, stays) => {
     const { id } = client, { status } = response.record;
     if (status === 0) throw new TypeError("A response with status 0 can't be sent");
     const body = takeBody(response), head = writeHead(response, status, "OK");
+    if (body !== null) response.body = "";  // an idle client's last response stays in memory
     if (head.connection?.includes("close")) stays = false;
     const tail = head.connection === undefined ? `Connection: ${stays ? "keep-alive" : "close"}\r\n\r\n` : "\r\n";
     const source = body === null ? "" : typeof body === "string" ? body : staticSource(body);
