@@ -18,6 +18,7 @@ constexpr std::chrono::milliseconds patience = 5s;
 
 thread_local std::vector<sqlite3*> open_connections;
 thread_local std::vector<KeptStatements*> kept_statements;
+constinit thread_local bool has_opened = false;  // who first touches these lists needs memory
 
 /// What went wrong last, and where in the text if SQLite knows. It has read the part that begins at `start`.
 std::string last_error(sqlite3* connection, std::string_view text, std::size_t start = 0) {
@@ -58,10 +59,14 @@ void Close::operator()(sqlite3* connection) const {
     sqlite3_close_v2(connection);
 }
 
-KeptStatements::KeptStatements() { kept_statements.push_back(this); }
+KeptStatements::KeptStatements() {
+    kept_statements.push_back(this);
+    has_opened = true;
+}
 KeptStatements::~KeptStatements() { std::erase(kept_statements, this); }
 
 void close_all() {
+    if (!has_opened) return;
     // Only ours: virtual tables have statements, too, and finalize them themselves.
     for (KeptStatements* const kept : kept_statements) kept->list.clear();
     for (sqlite3* const connection : open_connections) sqlite3_close_v2(connection);

@@ -9,6 +9,7 @@
 
 #include "io/files.h"
 #include "io/process.h"
+#include "tests/without_memory.h"
 
 using namespace quillmere;
 using sqlite::Connection;
@@ -185,3 +186,12 @@ TEST(Sqlite, runs_statements_within_others) {
     }));
     EXPECT_THAT(found, testing::ElementsAre("a", "a", "b", "b", "a", "b"));
 }
+
+#ifndef QUILLMERE_CHECKED  // whose shadow memory takes more than any limit
+TEST(Sqlite, needs_no_memory_at_the_end_of_a_process_without_databases) {
+    expect_refusal([] {
+        sqlite::close_all();
+        throw std::bad_alloc();  // only here
+    });
+}
+#endif
