@@ -30,7 +30,7 @@ TimeKey HostData::enqueue_timeout_job(Agent&, quor::Job job, double milliseconds
     return loop.timeout_jobs.add(Clock::now() + std::chrono::ceil<Clock::duration>(delay), job);
 }
 
-void HostData::promise_rejection_tracker(Agent&, quor::Object promise, Rejection operation) {
+void HostData::promise_rejection_tracker(Agent&, quor::Object promise, Rejection operation) noexcept {
     rejections.track(*agent, promise, operation);
 }
 

@@ -45,10 +45,11 @@ public:
     void release();
 
     // --- What the engine asks for
-    void enqueue_job(Agent&, quor::Job job) override { loop.jobs.push(job); }
+    // A job or a rejection for which there is no memory ends the program: who waits for it could not be told.
+    void enqueue_job(Agent&, quor::Job job) noexcept override { loop.jobs.push(job); }
     TimeKey enqueue_timeout_job(Agent&, quor::Job job, double milliseconds) override;
     void cancel_timeout_job(TimeKey key) override { loop.timeout_jobs.remove(key); }
-    void promise_rejection_tracker(Agent&, quor::Object promise, Rejection operation) override;
+    void promise_rejection_tracker(Agent&, quor::Object promise, Rejection operation) noexcept override;
     ThrowOr<quor::ModuleIndex> load_imported_module(Agent&, quor::ModuleIndex referrer,
                                                     const quor::ModuleRequest& request) override;
     void get_import_meta_properties(Agent&, quor::ModuleIndex module, quor::Object meta) override;

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <deque>
+
 #include "engine/execution/host_hooks.h"
 
 namespace quillmere {
@@ -17,7 +19,8 @@ public:
     }
 
 private:
-    std::vector<quor::Value> promises_;
+    // Has room for the first ones and then grows little by little: they may be rejected because there is no memory.
+    std::deque<quor::Value> promises_;
     std::size_t handled_ = 0;
 };
 

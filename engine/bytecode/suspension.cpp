@@ -283,8 +283,10 @@ ThrowOr<> await(Agent& agent, Value* place, Value value, Gc gc) {
     if (agent.trace) trace_line("Awaiting value in function\n\n");
     PromiseReactionRecord reaction;
     reaction.handler = PromiseReactionRecord::Await;
-    reaction.on_fulfilled = Value(suspend(agent).word());
-    perform_then(agent, promise, reaction);
+    // Made first: once the function is put aside, nobody could be told that there is no memory for it.
+    const Index<PromiseReactionRecord> made = agent.heap.make(reaction);
+    agent.heap.edit(made).on_fulfilled = Value(suspend(agent).word());
+    perform_then(agent, promise, made);
     return answer;
 }
 

@@ -92,17 +92,19 @@ ThrowOr<Object> promise_of(Agent& agent, Value value, Gc gc) {
 }
 
 void perform_then(Agent& agent, Object object, const PromiseReactionRecord& reaction) {
-    const Index<PromiseHeapData> index(object);
-    const Index<PromiseReactionRecord> made = agent.heap.make(reaction);
-    PromiseHeapData& promise = agent.heap.edit(index);
+    perform_then(agent, object, agent.heap.make(reaction));
+}
+
+void perform_then(Agent& agent, Object object, Index<PromiseReactionRecord> reaction) {
+    PromiseHeapData& promise = agent.heap.edit(Index<PromiseHeapData>(object));
     if (promise.state == PromiseHeapData::Pending) {
-        agent.heap.edit(made).next = std::exchange(promise.reactions, made);
+        agent.heap.edit(reaction).next = std::exchange(promise.reactions, reaction);
         return;
     }
     const bool rejected = promise.state == PromiseHeapData::Rejected;
     if (rejected && !std::exchange(promise.handled, true))
         agent.host.promise_rejection_tracker(agent, object, HostHooks::Rejection::Handle);
-    enqueue_reaction(agent, made, promise.result, rejected);
+    enqueue_reaction(agent, reaction, promise.result, rejected);
 }
 
 void mark_handled(Agent& agent, Object object) {

@@ -23,6 +23,8 @@ ThrowOr<Object> promise_of(Agent& agent, Value value, Gc gc);
 
 /// 27.2.5.4.1 PerformPromiseThen
 void perform_then(Agent& agent, Object promise, const PromiseReactionRecord& reaction);
+/// The same with a reaction that lies in the heap already: this needs no memory there.
+void perform_then(Agent& agent, Object promise, Index<PromiseReactionRecord> reaction);
 
 /// Native code looks after the promise: its rejection is no error that nobody handles.
 void mark_handled(Agent& agent, Object promise);

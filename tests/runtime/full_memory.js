@@ -3,9 +3,16 @@
 import { Command } from "quillmere:command";
 import { execPath } from "quillmere:process";
 
-const program = new URL("fixtures/fill_memory.js", import.meta.url).pathname;
-if (!execPath().includes("build-checked")) for (const things of ["patterns", "functions", "words"]) {
-    const run = `ulimit -v 700000; exec '${execPath()}' run '${program}' ${things}`;
-    const { stdout, stderr, code } = new Command("bash", { args: ["-c", run] }).outputSync();
-    if (stdout !== "RangeError\n") throw new Error(`${things}: ${code} ${stdout}${stderr}`);
+const run = (name, ...args) => {
+    const program = new URL(`fixtures/${name}.js`, import.meta.url).pathname;
+    const script = `ulimit -v 700000; exec '${execPath()}' run '${program}' ${args}`;
+    return new Command("bash", { args: ["-c", script] }).outputSync();
+};
+if (!execPath().includes("build-checked")) {
+    for (const things of ["patterns", "functions", "words"]) {
+        const { stdout, stderr, code } = run("fill_memory", things);
+        if (stdout !== "RangeError\n") throw new Error(`${things}: ${code} ${stdout}${stderr}`);
+    }
+    const { stdout, stderr, code } = run("fill_jobs");
+    if (code === 0 && stdout !== "done\n") throw new Error(`An async function got lost: ${stderr}`);
 }
