@@ -29,7 +29,8 @@ std::vector<NameValuePair> parse_form(std::string_view text) {
     std::vector<NameValuePair> pairs;
     while (!text.empty()) {
         const std::string_view piece = text.substr(0, text.find('&'));
-        text.remove_prefix(std::min(piece.size() + 1, text.size()));
+        text.remove_prefix(piece.size());
+        if (!text.empty()) text.remove_prefix(1);
         if (piece.empty()) continue;
         const std::size_t equals = std::min(piece.find('='), piece.size());
         pairs.emplace_back(decode(piece.substr(0, equals)), decode(piece.substr(std::min(equals + 1, piece.size()))));
