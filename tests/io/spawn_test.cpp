@@ -19,7 +19,7 @@ TEST(Child, KeepsWhatItHasLeftThoughItsOwnChildrenWriteOn) {
     child->settle();
     EXPECT_EQ(child->end->code, 0);
     EXPECT_TRUE(child->pipes[1].end);
-    EXPECT_LT(child->pipes[1].read.size(), 100'000);
+    EXPECT_LT(child->pipes[1].read.size(), 20u * getpagesize());  // a pipe has room for 16 pages
 }
 
 TEST(Child, GetsNoDescriptorsButItsStreams) {
