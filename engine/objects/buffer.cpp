@@ -26,19 +26,20 @@ void BlockPointer::free(Block* block) {
 
 namespace {
 
+constexpr std::uint64_t fresh = 32 << 20;  // so much gets fresh pages
+
 /// The memory that a block takes. The C library zeroes what it uses again, so it takes all that it may ever grow to,
 /// unless that is so much that it gets fresh pages.
-std::uint64_t bytes_taken(std::uint64_t length, std::uint64_t maximum) {
-    constexpr std::uint64_t fresh = 32 << 20;
-    return maximum < fresh ? maximum : length;
-}
+std::uint64_t bytes_taken(std::uint64_t length, std::uint64_t maximum) { return maximum < fresh ? maximum : length; }
 
 }
 
 ThrowOr<Object> AllocateArrayBuffer(Agent& agent, std::uint64_t length, std::optional<std::uint64_t> maximum,
                                     bool shared) {
     BlockPointer block;
-    if (agent.heap.has_room(bytes_taken(length, maximum.value_or(length))))
+    const std::uint64_t bytes = bytes_taken(length, maximum.value_or(length));
+    // What is larger than all that may live would fail at the next instruction, perhaps behind the `try` around it.
+    if (agent.heap.has_room(bytes) && (bytes < fresh || bytes <= std::uint64_t(agent.heap.limit())))
         block = BlockPointer::allocate(length, maximum.value_or(length), shared);
     if (!block) return agent.throw_range_error("Failed to allocate ArrayBuffer");
     return create_buffer(agent, std::move(block), maximum.has_value());

@@ -2,6 +2,9 @@
 // Whatever asks for too much memory gets a RangeError, and the script goes on.
 limitMemory(64000000);
 
+// A buffer that is larger than all that may live fails where it is made, not behind that.
+try { new ArrayBuffer(80000000); } catch {}
+
 const half = "x".repeat(2 ** 24), long = new Array(2 ** 22).fill(65);
 const requests = {
     "s += s": () => { let s = "x"; for (;;) s += s; },
