@@ -166,6 +166,9 @@ bool Parser::parse_enum_members(std::vector<EnumMember>& members, NameId owner, 
         if (eat(Token::Assign)) {
             member.value = parse_assignment();
             evaluate(member, members);
+            // A member that is named like the enum is no constant of the function: what it gives is put in.
+            if (member.type == EnumMember::Number && std::ranges::count(members, owner, &EnumMember::name))
+                member.value = make_at<NumberLiteral>(Kind::NumberLiteral, span, member.number);
             named |= member.value->kind != Kind::NumberLiteral && member.value->kind != Kind::StringLiteral;
         } else if (!members.empty() && members.back().type == EnumMember::Named) {  // one more than that
             Expression* before = make_at<Index>(Kind::Index, span, make_identifier(Kind::Identifier, owner, span),

@@ -79,6 +79,8 @@ TEST(TypeScript, LeavesPlainJavaScript) {
         {"enum G { 'A' = 'a', B = A, C = G['A'] }",
          "var G = ((G) => {\n    const A = \"a\";\n    G[\"A\"] = A;\n    const B = A;\n    G[\"B\"] = B;\n"
          "    const C = G[\"A\"];\n    G[\"C\"] = C;\n    return G;\n})(G || {});"},
+        {"enum H { H = 9, B = H }",
+         "var H = ((H) => {\n    H[H[\"H\"] = 9] = \"H\";\n    H[H[\"B\"] = 9] = \"B\";\n    return H;\n})(H || {});"},
     };
     expect_lowered(table, false);
 }
